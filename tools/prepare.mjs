@@ -1,0 +1,56 @@
+// Brings a checkout into a state from which the server and the tests can run. Plain JavaScript without
+// dependencies, because it runs before anything is installed. It prints to the error output only, so that
+// commands whose standard output is read by scripts can use it too.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+
+const sources = ["src", "web", "package-lock.json", "tsconfig.json", "tsconfig.build.json", "vite.config.ts"];
+
+export function run(command, ...args) {
+  const { status, signal, error } = spawnSync(command, args, {
+    cwd: root,
+    stdio: ["ignore", 2, 2],
+    shell: process.platform === "win32",
+  });
+  if (error) throw error;
+  if (status !== 0) process.exit(signal ? 1 : status);
+}
+
+/** Installs the packages that package-lock.json names, once for each state of that file. */
+export function install() {
+  const stamp = join(root, "node_modules", ".installed");
+  const wanted = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  run("npm", "ci");
+  writeFileSync(stamp, wanted);
+}
+
+/** Compiles the server into build/ and the pages into public/, unless both are newer than their sources. */
+export function build() {
+  const stamp = join(root, "build", ".built");
+  if (existsSync(stamp) && statSync(stamp).mtimeMs > newestChange(sources.map((name) => join(root, name))))
+    return;
+  rmSync(join(root, "build"), { recursive: true, force: true });
+  run("npx", "tsc", "-p", "tsconfig.build.json");
+  run("npx", "vite", "build", "--logLevel", "warn");
+  writeFileSync(stamp, "");
+}
+
+/** Directories count too: removing a file changes nothing else. */
+function newestChange(paths) {
+  let newest = 0;
+  for (const path of paths) {
+    const stats = statSync(path);
+    newest = Math.max(newest, stats.mtimeMs);
+    if (stats.isDirectory())
+      newest = Math.max(newest, newestChange(readdirSync(path).map((name) => join(path, name))));
+  }
+  return newest;
+}
