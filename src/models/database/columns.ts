@@ -1,0 +1,91 @@
+import { DataTypes, type ModelAttributeColumnOptions } from "sequelize";
+
+/**
+ * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
+ * new row must bring a value.
+ */
+export interface Column<Cell = unknown, Needed extends boolean = boolean>
+  extends ModelAttributeColumnOptions {
+  readonly cell?: Cell;
+  readonly needed?: Needed;
+}
+
+export type Columns = Record<string, Column>;
+
+export type Row<C extends Columns> = {
+  -readonly [Name in keyof C]: C[Name] extends Column<infer Cell> ? Cell : never;
+};
+
+type NeededNames<C extends Columns> = {
+  [Name in keyof C]: C[Name] extends Column<unknown, true> ? Name : never;
+}[keyof C];
+
+export type NewRow<C extends Columns> = Partial<Row<C>> & Pick<Row<C>, NeededNames<C>>;
+
+interface Options {
+  /** Null is refused. */
+  required?: boolean;
+  default?: unknown;
+  unique?: boolean;
+  /** Given a value, answers why it can't be stored. */
+  refuse?: (value: unknown) => string | undefined;
+}
+
+type ColumnOf<Cell, O extends Options> = Column<
+  O["required"] extends true ? Cell : Cell | null,
+  O["required"] extends true ? (O extends { default: unknown } ? false : true) : false
+>;
+
+function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
+  return <const O extends Options = Options>(options?: O): ColumnOf<Cell, O> => ({
+    type,
+    allowNull: !options?.required,
+    ...(options && "default" in options && { defaultValue: options.default }),
+    ...(options?.unique && { unique: true }),
+    ...(options?.refuse && { validate: { refuse: throwing(options.refuse) } }),
+  });
+}
+
+function throwing(refuse: (value: unknown) => string | undefined) {
+  return (value: unknown) => {
+    const reason = refuse(value);
+    if (reason) throw new Error(reason);
+  };
+}
+
+/** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */
+export const string = column<string>(DataTypes.STRING);
+export const text = column<string>(DataTypes.TEXT);
+export const integer = column<number>(DataTypes.INTEGER);
+/** 64 bits, read as a number: wide enough for instants in milliseconds. */
+export const bigint = column<number>(DataTypes.BIGINT);
+export const real = column<number>(DataTypes.DOUBLE);
+export const boolean = column<boolean>(DataTypes.BOOLEAN);
+export const date = column<Date>(DataTypes.DATE);
+
+export function json<Cell>() {
+  return column<Cell>(DataTypes.JSON);
+}
+
+export function primaryKey(): Column<number, false> {
+  return { type: DataTypes.INTEGER, primaryKey: true, autoIncrement: true };
+}
+
+/** The id of a row of another table. Without a rule for its deletion the reference becomes null. */
+export function reference<const O extends Options = Options>(
+  table: string,
+  options?: O & { onDelete?: "CASCADE" | "SET NULL" | "NO ACTION" },
+): ColumnOf<number, O> {
+  return {
+    ...integer(options),
+    references: { model: table, key: "id" },
+    onDelete: options?.onDelete ?? "SET NULL",
+    onUpdate: "CASCADE",
+  } as ColumnOf<number, O>;
+}
+
+/** Filled by the database layer. */
+export const stamps = {
+  createdAt: date({ required: true, default: undefined }),
+  updatedAt: date({ required: true, default: undefined }),
+};

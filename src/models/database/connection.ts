@@ -1,0 +1,92 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import pg from "pg";
+import { Sequelize, Transaction } from "sequelize";
+import sqlite3 from "sqlite3";
+
+export type Engine =
+  | { dialect: "sqlite"; storage: string }
+  | {
+      dialect: "postgres";
+      host?: string;
+      port: number;
+      database?: string;
+      username?: string;
+      password?: string;
+    };
+
+const INT8_OID = 20;
+pg.types.setTypeParser(INT8_OID, Number);
+
+/**
+ * Every transaction opens a connection of its own, so these go with each connection. A writer waits for another
+ * one up to a minute: loading a full journal takes that long.
+ */
+class SqliteConnection extends sqlite3.Database {
+  constructor(storage: string, mode: number, opened: (error: Error | null) => void) {
+    super(storage, mode, opened);
+    this.exec(`
+      PRAGMA busy_timeout = 60000;
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      PRAGMA temp_store = MEMORY;
+    `);
+  }
+}
+
+/** The open database. Statements within `transaction` belong to it without being told so. */
+export class Connection {
+  readonly sequelize: Sequelize;
+  private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
+  private lastTransaction: Promise<unknown> = Promise.resolve();
+
+  constructor(readonly engine: Engine) {
+    this.sequelize = new Sequelize({
+      ...engine,
+      logging: false,
+      ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
+    });
+  }
+
+  get isSqlite(): boolean {
+    return this.engine.dialect === "sqlite";
+  }
+
+  /** The transaction that the running code belongs to. */
+  get transactionInForce(): Transaction | undefined {
+    return this.current.getStore()?.transaction;
+  }
+
+  /**
+   * All or nothing. Within another transaction the work joins that one. Keep it short and raise no event inside:
+   * on SQLite nobody else can write meanwhile.
+   */
+  async transaction<T>(work: () => Promise<T>): Promise<T> {
+    if (this.transactionInForce) return work();
+    return this.isSqlite ? this.afterLast(() => this.begin(work)) : this.begin(work);
+  }
+
+  async close(): Promise<void> {
+    await this.sequelize.close();
+  }
+
+  private async begin<T>(work: () => Promise<T>): Promise<T> {
+    const scope: { transaction?: Transaction } = {};
+    try {
+      // A transaction that reads first and then writes would fail at once if somebody else wrote in between.
+      return await this.sequelize.transaction({ type: Transaction.TYPES.IMMEDIATE }, (transaction) => {
+        scope.transaction = transaction;
+        return this.current.run(scope, work);
+      });
+    } finally {
+      // What the work left running must not write into a transaction that has ended.
+      scope.transaction = undefined;
+    }
+  }
+
+  /** SQLite has one writer. Waiting here costs nothing; waiting in the driver holds one of its few threads. */
+  private afterLast<T>(task: () => Promise<T>): Promise<T> {
+    const turn = this.lastTransaction.then(task, task);
+    this.lastTransaction = turn.catch(() => undefined);
+    return turn;
+  }
+}

@@ -1,0 +1,48 @@
+import { attempt, type BasicResponse, ErrorFromModel, failure, ok } from "../../utils/response.ts";
+import type { Models } from "../registry.ts";
+import type { Columns, NewRow, Row } from "./columns.ts";
+import type { Table } from "./table.ts";
+
+/** The operations around one table. */
+export abstract class Model<C extends Columns> {
+  constructor(
+    protected readonly table: Table<C>,
+    protected readonly models: Models,
+  ) {}
+
+  /** Inserts the rows that the table can't do without. It runs at every start, once all tables exist. */
+  default?(): Promise<BasicResponse>;
+}
+
+/**
+ * A table that takes part in the dump of the whole database, which reaches it by its model's name. All three
+ * operations also run inside a transaction of their caller.
+ */
+export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
+  /** Every row as it is stored, the highest id first. */
+  export(): Promise<BasicResponse<Row<C>[]>> {
+    return attempt(async () => ok("OK", await this.table.findAll(undefined, "DESC")), errorFromModel);
+  }
+
+  /** Answers the number of rows deleted. Ids are not used again. */
+  empty(): Promise<BasicResponse<number>> {
+    return attempt(async () => ok("OK", await this.table.delete()), errorFromModel);
+  }
+
+  /** Inserts the rows with their ids, all or none. */
+  import(rows: Row<C>[] | null | undefined): Promise<BasicResponse<Row<C>[]>> {
+    return attempt(async () => {
+      if (!rows) return wrongIncomingData(rows);
+      return ok("OK", await this.table.insertAll(rows as unknown as NewRow<C>[]));
+    }, errorFromModel);
+  }
+}
+
+export function errorFromModel(error: unknown): BasicResponse<never> {
+  return new ErrorFromModel(error as Error);
+}
+
+/** The refusal of a call that lacks a required argument; its data is the list of the arguments. */
+export function wrongIncomingData(...args: unknown[]): BasicResponse<never> {
+  return failure("ERROR_INVALID_PARAMETER", "Wrong incoming data.", args);
+}

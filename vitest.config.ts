@@ -1,0 +1,12 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    include: ["{src,simulator,web,test}/**/*.test.ts"],
+    globalSetup: "test/support/postgres.ts",
+    env: { ENV_FILE: "test", LOG_LANGUAGE: "en" },
+    silent: "passed-only",
+    testTimeout: 20_000,
+    hookTimeout: 60_000,
+  },
+});
