@@ -2,7 +2,7 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
-    include: ["{src,simulator,web,test}/**/*.test.ts"],
+    include: ["src", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
     globalSetup: "test/support/postgres.ts",
     env: { ENV_FILE: "test", LOG_LANGUAGE: "en" },
     silent: "passed-only",

@@ -35,7 +35,9 @@ export async function emptyDatabase(dialect: Dialect): Promise<{ engine: Engine;
 }
 
 /** Runs the same tests on SQLite and on PostgreSQL, each time with a new database in `database.models`. */
-export function onBothEngines(define: (database: { readonly models: Models }, dialect: Dialect) => void): void {
+export function onBothEngines(
+  define: (database: { readonly models: Models }, dialect: Dialect) => void,
+): void {
   describe.each(dialects)("%s", (dialect) => {
     const database = {} as { models: Models };
     beforeAll(async () => {

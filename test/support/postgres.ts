@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,6 +14,8 @@ declare module "vitest" {
 /** One real PostgreSQL server for the whole run. Each test file makes databases of its own on it. */
 export default async function setup(project: TestProject) {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-postgres-"));
+  // As root the server runs under an account of its own, which has to reach its data.
+  chmodSync(folder, 0o755);
   const port = await freePort();
   const server = new EmbeddedPostgres({
     databaseDir: join(folder, "data"),
