@@ -1,19 +1,40 @@
-import type { SystemMessage } from "./systemLogMessage.ts";
-import { BasicResponse, failure } from "../utils/response.ts";
-import { type Histories, type JournalWriter, ResponseActionClass } from "./responseAction.ts";
+import { BasicResponse } from "../utils/response.ts";
+import { type Histories, ResponseActionClass, type SystemLogQueues } from "./responseAction.ts";
+import { type Catalogue, SystemMessage } from "./systemLogMessage.ts";
 
-/** What everybody may read of the runtime settings. */
+/* The process-wide values: the start-up fills them, everybody reads them. */
+
+/** The logging front. Until the start-up has made the log writer, messages reach the console alone. */
+export let __ResponseAction = new ResponseActionClass({ push: () => {}, pushToDb: () => {} });
+__ResponseAction.init();
+
+/** The catalogue, each entry with its log binders. */
+export const __SystemMessage: Catalogue = SystemMessage;
+
+/** The runtime settings, as far as everybody may read them. */
 export interface Settings {
-  readonly values: ReadonlyMap<string, { v: unknown }>;
+  readonly values: ReadonlyMap<string, { readonly v: unknown }>;
 }
 
-/* The process-wide values. The start-up fills them, everybody reads them. */
-
-/** The logging front. */
-export let __ResponseAction: ResponseActionClass;
-
-/** The message catalogue with its log binders. */
-export let __SystemMessage: typeof SystemMessage;
-
-/** The runtime settings. */
 export let __SystemSettings: Settings;
+
+export function __reduceCatch(caught: unknown): BasicResponse<never> {
+  if (caught instanceof BasicResponse) return caught as BasicResponse<never>;
+  return new BasicResponse("UNEXPTED_ERROR", (caught as Error)?.message, caught);
+}
+
+export function initResponseActionClass(
+  systemLogHandler: SystemLogQueues | null,
+  histories?: Histories,
+): ResponseActionClass {
+  if (!systemLogHandler) throw new Error("systemLogHandler instance is null.");
+  __ResponseAction = new ResponseActionClass(systemLogHandler, histories);
+  __ResponseAction.init();
+  return __ResponseAction;
+}
+
+export function assaignSystemSettings(settings: Settings | null): ResponseActionClass {
+  if (!settings) throw new Error("System settings are missing.");
+  __SystemSettings = settings;
+  return __ResponseAction;
+}
