@@ -1,3 +1,4 @@
+import type {} from "passport";
 import type { Core } from "../core/registry.ts";
 
 declare global {
