@@ -1,9 +1,9 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import type { UserRole } from "../core/userRole.ts";
 import { isOk } from "../utils/response.ts";
 import type { Models } from "./registry.ts";
-import { type SystemUser, UserState } from "./user.ts";
+import type { UserRecord } from "./user.ts";
 
 onBothEngines((database) => {
   let models: Models;
@@ -15,7 +15,7 @@ onBothEngines((database) => {
     await User.empty();
   });
 
-  async function add(login: string, role: UserRole = "security"): Promise<SystemUser> {
+  async function add(login: string, role: UserRole = "security"): Promise<UserRecord> {
     const result = await User.add({ login, password: `${login} password`, role });
     if (!isOk(result)) throw result;
     return result.data;
@@ -25,7 +25,7 @@ onBothEngines((database) => {
     return models.UsersAuthLinks.add(userId, urlLink, cookieKey, "/index.html");
   }
 
-  function reload(stored: Pick<SystemUser, "id" | "login">): Promise<SystemUser | false | undefined> {
+  function reload(stored: Pick<UserRecord, "id" | "login">): Promise<UserRecord | false | undefined> {
     return new Promise((resolve, reject) => {
       void User.deserializeUser(stored, (error, user) => (error ? reject(error) : resolve(user)));
     });
@@ -39,6 +39,15 @@ onBothEngines((database) => {
     expect(await User.default()).toEqual({ status: "OK", message: "Default users opeastion done." });
     expect((await add("anna")).id).toBeGreaterThan(1);
     expect(await User.pullProps()).toMatchObject({ data: { length: 2 } });
+  });
+
+  test("an administrator without a password is not made, and the log names the setting", async () => {
+    await models.connection.sequelize.query('DELETE FROM "Users"');
+    vi.stubEnv("ROOT_INITIAL_PASSWORD", undefined);
+    expect(await User.default()).toMatchObject({ message: expect.stringContaining("ROOT_INITIAL_PASSWORD") });
+    expect(await User.pullProps()).toMatchObject({ data: [] });
+    vi.unstubAllEnvs();
+    expect(await User.default()).toMatchObject({ status: "OK", data: { id: 1, login: "root" } });
   });
 
   test("logs in whoever is active and knows the password", async () => {
@@ -157,7 +166,9 @@ onBothEngines((database) => {
     const link = await addLink(anna.id, "url", "key");
     if (!isOk(link)) throw link;
     expect(link.data).not.toHaveProperty("cookie");
-    expect(await UsersAuthLinks.export()).toMatchObject({ data: [{ cookie: /^[0-9a-f]{64}$/ }] });
+    expect(await UsersAuthLinks.export()).toMatchObject({
+      data: [{ cookie: expect.stringMatching(/^[0-9a-f]{64}$/) }],
+    });
 
     expect(await UsersAuthLinks.findPresented({ urlLink: "url" }, "key")).toMatchObject({ status: "OK" });
     expect(await UsersAuthLinks.findPresented({ id: link.data.id }, "other")).toMatchObject({
@@ -191,9 +202,5 @@ onBothEngines((database) => {
     expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, digest)).not.toMatchObject({
       status: "OK",
     });
-  });
-
-  test("without a password for the administrator none is made", async () => {
-    expect(UserState.REMOVED).toBe(2);
   });
 });

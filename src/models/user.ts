@@ -30,7 +30,7 @@ type Columns = typeof columns;
 export type UserRow = Row<Columns>;
 
 /** An account as everything outside of the model sees it. It is also what a request knows of its sender. */
-export type SystemUser = Omit<UserRow, "password">;
+export type UserRecord = Omit<UserRow, "password">;
 
 export const UserState = { DEACTIVATED: 0, ACTIVE: 1, REMOVED: 2 } as const;
 
@@ -46,7 +46,7 @@ export interface UsersQuery {
   whereLike?: string;
 }
 
-type Done = (error: unknown, user?: SystemUser | false) => void;
+type Done = (error: unknown, user?: UserRecord | false) => void;
 
 /** The built-in administrator. */
 const root = { id: 1, login: "root" };
@@ -63,7 +63,7 @@ export class User extends ExchangeableModel<Columns> {
   /** The built-in administrator stays out of dumps: each installation has its own. */
   protected override readonly exchanged = { login: { [Op.ne]: root.login } };
 
-  override async default(): Promise<BasicResponse<SystemUser | undefined>> {
+  override async default(): Promise<BasicResponse<UserRecord | undefined>> {
     log.info("Init User in base");
     try {
       const done = "Default users opeastion done.";
@@ -74,7 +74,7 @@ export class User extends ExchangeableModel<Columns> {
     }
   }
 
-  add(user: NewUser | null | undefined): Promise<BasicResponse<SystemUser>> {
+  add(user: NewUser | null | undefined): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!user) return wrongIncomingData(user);
       const { login, fullName, shortName, imgDist, bio, email, role, lang } = user;
@@ -88,7 +88,7 @@ export class User extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  authenticate(login: string, password: string): Promise<BasicResponse<SystemUser>> {
+  authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       const user = await this.findByLogin(login);
       if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
@@ -99,7 +99,7 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** The address of a personal link is half of a login: the caller has checked the browser's cookie. */
-  authByLink(urlLink: string | undefined): Promise<BasicResponse<SystemUser>> {
+  authByLink(urlLink: string | undefined): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!urlLink) return wrongIncomingData(urlLink);
       const link = await this.models.UsersAuthLinks.findByUrl(urlLink);
@@ -110,7 +110,7 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** What the session keeps. */
-  serializeUser(user: SystemUser, done: Done): void {
+  serializeUser(user: UserRecord, done: Done): void {
     done(null, withoutPassword(user));
   }
 
@@ -118,14 +118,14 @@ export class User extends ExchangeableModel<Columns> {
    * Every request of a session reloads its user. After a database load the same id can be somebody else, who
    * must not inherit the session.
    */
-  async deserializeUser(stored: Pick<SystemUser, "id" | "login">, done: Done): Promise<void> {
+  async deserializeUser(stored: Pick<UserRecord, "id" | "login">, done: Done): Promise<void> {
     await this.table.findById(stored.id).then((user) => {
       const isSame = user?.state === UserState.ACTIVE && user.login === stored.login;
       done(null, isSame && withoutPassword(user));
     }, done);
   }
 
-  changeLanguage(user: Pick<SystemUser, "id">, lang: string): Promise<BasicResponse<SystemUser>> {
+  changeLanguage(user: Pick<UserRecord, "id">, lang: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       const stored = await this.table.findById(user.id);
       if (!stored) return failure("ERROR_NOT_FOUND", "User not found");
@@ -134,19 +134,19 @@ export class User extends ExchangeableModel<Columns> {
     }, unexpected("Change language error"));
   }
 
-  changePassword(passwords: { old: string; new: string }, id: unknown): Promise<BasicResponse<SystemUser>> {
+  changePassword(passwords: { old: string; new: string }, id: unknown): Promise<BasicResponse<UserRecord>> {
     return this.replacePassword(id, async (stored) => {
       if (await passwordMatches(passwords.old, stored)) return passwords.new;
       throw failure("ERROR_INVALID_ACCESS", "Password does not match");
     });
   }
 
-  changePasswordNotCheckOld(password: string, id: unknown): Promise<BasicResponse<SystemUser>> {
+  changePasswordNotCheckOld(password: string, id: unknown): Promise<BasicResponse<UserRecord>> {
     return this.replacePassword(id, async () => password);
   }
 
   /** Columns that the record lacks stay as they are. */
-  changeInfo(info: UserInfo | null | undefined, id: unknown): Promise<BasicResponse<SystemUser>> {
+  changeInfo(info: UserInfo | null | undefined, id: unknown): Promise<BasicResponse<UserRecord>> {
     const failed = "Change data user error";
     return attempt(async () => {
       if (!info || !id) return failure("ERROR_INVALID_PARAMETER", "ID is null. Or props.");
@@ -163,7 +163,7 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** Clears the link of the picture; its file is the caller's business. */
-  deleteAvatar(id: unknown): Promise<BasicResponse<SystemUser>> {
+  deleteAvatar(id: unknown): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!id) return failure("ERROR_INVALID_PARAMETER", "User id is null.");
       const user = await this.table.findById(id);
@@ -183,8 +183,8 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** One account, or all of them. */
-  pullProps(id: unknown): Promise<BasicResponse<SystemUser & { password: null }>>;
-  pullProps(): Promise<BasicResponse<SystemUser[]>>;
+  pullProps(id: unknown): Promise<BasicResponse<UserRecord & { password: null }>>;
+  pullProps(): Promise<BasicResponse<UserRecord[]>>;
   pullProps(id?: unknown): Promise<BasicResponse<unknown>> {
     return attempt<unknown>(async () => {
       if (id === undefined || id === null)
@@ -245,13 +245,13 @@ export class User extends ExchangeableModel<Columns> {
     );
   }
 
-  private async insert({ password, ...user }: Parameters<typeof this.table.insert>[0]): Promise<SystemUser> {
+  private async insert({ password, ...user }: Parameters<typeof this.table.insert>[0]): Promise<UserRecord> {
     if (typeof password !== "string") throw failure("ERROR_INVALID_DATA", "The password is not a text.");
     return withoutPassword(await this.table.insert({ ...user, password: await hashPassword(password) }));
   }
 
   /** The id comes after the insert: given with it, the database would hand out the same id once more. */
-  private insertRoot(): Promise<SystemUser> {
+  private insertRoot(): Promise<UserRecord> {
     const password = process.env.ROOT_INITIAL_PASSWORD;
     if (!password)
       throw new Error("ROOT_INITIAL_PASSWORD is not set: there is no password for the administrator.");
@@ -284,7 +284,7 @@ export class User extends ExchangeableModel<Columns> {
   }
 }
 
-function withoutPassword({ password, ...user }: SystemUser & { password?: string }): SystemUser {
+function withoutPassword({ password, ...user }: UserRecord & { password?: string }): UserRecord {
   return user;
 }
 
