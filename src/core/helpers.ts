@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { SystemMessage } from "./systemLogMessage.ts";
+import { messageLine } from "./systemLogMessage.ts";
 
 export function parseVlidationError(failure: { errors?: { message: string }[] } | null | undefined): string {
   return failure?.errors?.map(({ message }) => message).join(", ") || "parse null error value";
@@ -33,7 +33,7 @@ export function BCDToDec(value: number): number {
 
 export function toHexString(bytes: Iterable<number> | null | undefined, delimiter = ""): string {
   if (!bytes) {
-    const text = `[HEX_STRING_ERROR] MESSAGE: [${SystemMessage.HEX_STRING_ERROR.message}]`;
+    const text = messageLine("HEX_STRING_ERROR");
     console.error(text);
     throw text;
   }
