@@ -1,8 +1,13 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { BasicResponse } from "../utils/response.ts";
+import { serverRoot } from "../utils/runtimeDir.ts";
 import { type Histories, ResponseActionClass, type SystemLogQueues } from "./responseAction.ts";
 import { type Catalogue, SystemMessage } from "./systemLogMessage.ts";
 
 /* The process-wide values: the start-up fills them, everybody reads them. */
+
+export const APP_VERSION: string = JSON.parse(readFileSync(join(serverRoot, "package.json"), "utf8")).version;
 
 /** The logging front. Until the start-up has made the log writer, messages reach the console alone. */
 export let __ResponseAction = new ResponseActionClass({ push: () => {}, pushToDb: () => {} });

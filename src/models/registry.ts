@@ -1,8 +1,12 @@
 import type { Connection } from "./database/connection.ts";
+import { User } from "./user.ts";
+import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { Version } from "./version.ts";
 
 /** Every table of the system by its model's name, in the order in which default rows are inserted. */
 export const modelClasses = {
+  User,
+  UsersAuthLinks,
   Version,
 };
 

@@ -82,3 +82,36 @@ export async function attempt<T>(
 function messageOf(caught: unknown): string {
   return (caught as Error | undefined)?.message as string;
 }
+
+interface ReplyHead {
+  code: number;
+  message: string;
+  messageCode: string;
+}
+
+/** The envelope of every reply. `data` is present only when there is some. */
+export class HttpRestResponse implements ReplyHead {
+  readonly code: number;
+  readonly message: string;
+  readonly messageCode: string;
+  readonly data?: unknown;
+  readonly time: number;
+
+  constructor(head: ReplyHead);
+  constructor(code: number, message: string, messageCode: string, data?: unknown);
+  constructor(first: number | ReplyHead, message = "", messageCode = "", data?: unknown) {
+    const head = typeof first === "object" ? first : { code: first, message, messageCode };
+    this.code = head.code;
+    this.message = head.message;
+    this.messageCode = head.messageCode;
+    if (data) this.data = data;
+    this.time = Date.now();
+  }
+}
+
+/** The envelope of a system message in flight. */
+export class HttpRestResponseBySM extends HttpRestResponse {
+  constructor(message: { code: number; message: string; name: string; data?: unknown }) {
+    super(message.code, message.message, message.name, message.data);
+  }
+}

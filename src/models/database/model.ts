@@ -1,7 +1,7 @@
 import { attempt, type BasicResponse, ErrorFromModel, failure, ok } from "../../utils/response.ts";
 import type { Models } from "../registry.ts";
 import type { Columns, NewRow, Row } from "./columns.ts";
-import type { Table } from "./table.ts";
+import type { Table, Where } from "./table.ts";
 
 /** The operations around one table. */
 export abstract class Model<C extends Columns> {
@@ -19,14 +19,17 @@ export abstract class Model<C extends Columns> {
  * operations also run inside a transaction of their caller.
  */
 export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
+  /** The rows that take part; unset, all of them do. */
+  protected readonly exchanged?: Where<C>;
+
   /** Every row as it is stored, the highest id first. */
   export(): Promise<BasicResponse<Row<C>[]>> {
-    return attempt(async () => ok("OK", await this.table.findAll(undefined, "DESC")), errorFromModel);
+    return attempt(async () => ok("OK", await this.table.findAll(this.exchanged, "DESC")), errorFromModel);
   }
 
   /** Answers the number of rows deleted. Ids are not used again. */
   empty(): Promise<BasicResponse<number>> {
-    return attempt(async () => ok("OK", await this.table.delete()), errorFromModel);
+    return attempt(async () => ok("OK", await this.table.delete(this.exchanged)), errorFromModel);
   }
 
   /** Inserts the rows with their ids, all or none. */

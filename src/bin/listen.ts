@@ -1,0 +1,60 @@
+import { readFileSync } from "node:fs";
+import { createServer as createHttpServer, type RequestListener, type Server } from "node:http";
+import { createServer as createHttpsServer } from "node:https";
+import { createServer as createProbe } from "node:net";
+import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
+import type { Log } from "../utils/logger.ts";
+
+/** A port number, or the path of a local pipe. */
+export type Endpoint = number | string;
+
+/** A table page sends the whole state of its table in the address of each request. */
+const maxHeaderSize = 64 * 1024;
+
+export function endpointFrom(port: string | undefined): Endpoint {
+  const number = Number.parseInt(port ?? "", 10);
+  return Number.isNaN(number) ? (port ?? "") : number;
+}
+
+export function describeEndpoint(endpoint: Endpoint): string {
+  return typeof endpoint === "string" ? `Pipe ${endpoint}` : `Port ${endpoint}`;
+}
+
+/** Fails as listening will fail. */
+export function tryEndpoint(endpoint: Endpoint): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const probe = createProbe();
+    probe.once("error", reject);
+    probe.listen(endpoint, () => probe.close(() => resolve()));
+  });
+}
+
+/** An HTTP server, or an HTTPS server where `PROTOCOL` asks for it and its two files can be read. */
+export function createServer(
+  serve: RequestListener,
+  log: Log,
+): { server: Server; protocol: "http" | "https" } {
+  const certificate = readCertificate((key) => log.warn(SystemMessage[key].message));
+  const protocol = certificate ? "https" : "http";
+  const server = certificate
+    ? createHttpsServer({ ...certificate, maxHeaderSize }, serve)
+    : createHttpServer({ maxHeaderSize }, serve);
+  log.info(SystemMessage[certificate ? "HTTPS_SELECT_PROTOCOL" : "HTTP_SELECT_PROTOCOL"].message);
+  return { server, protocol };
+}
+
+function readCertificate(warn: (key: MessageKey) => void): { key: string; cert: string } | undefined {
+  const { PROTOCOL = "", PATH_HTTPS_KEY: key = "-", PATH_HTTPS_CERTIFICATE: cert = "-" } = process.env;
+  const protocol = PROTOCOL.toLowerCase();
+  if (protocol === "http") return undefined;
+  if (protocol !== "https") warn("PROTOCOL_TYPE_ERROR");
+  else if (key === "-" || cert === "-") warn("HTTPS_GET_DIRECTION_CERTIFICATE_ERROR");
+  else {
+    try {
+      return { key: readFileSync(key, "utf8"), cert: readFileSync(cert, "utf8") };
+    } catch {
+      warn("HTTPS_CERTIFICATE_ERROR");
+    }
+  }
+  return undefined;
+}

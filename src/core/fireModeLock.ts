@@ -1,0 +1,9 @@
+/** While the site is in fire mode, equipment is commanded by the doors' own fire logic, not over HTTP. */
+
+export function isLockedRoute(_method: string, _path: string): boolean {
+  return false;
+}
+
+export function isFireMode(_deviceManager: unknown): boolean {
+  return false;
+}
