@@ -39,9 +39,13 @@ export class Connection {
   private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
   private lastTransaction: Promise<unknown> = Promise.resolve();
 
-  constructor(readonly engine: Engine) {
+  constructor(
+    readonly engine: Engine,
+    options: { foreignKeys?: boolean } = {},
+  ) {
     this.sequelize = new Sequelize({
       ...engine,
+      ...options,
       logging: false,
       ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
     });

@@ -1,20 +1,20 @@
 import {
   DataTypes,
   type FindOptions,
-  type IndexesOptions,
   type Model,
   type ModelStatic,
   Op,
   type Order,
   type WhereOptions,
 } from "sequelize";
-import type { Columns, NewRow, Row } from "./columns.ts";
+import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
 import type { Connection } from "./connection.ts";
 
 export interface TableDefinition<C extends Columns> {
   readonly name: string;
   readonly columns: C;
-  readonly indexes: readonly IndexesOptions[];
+  /** The columns of each index. */
+  readonly indexes: readonly string[][];
 }
 
 export function defineTable<C extends Columns>(
@@ -22,7 +22,7 @@ export function defineTable<C extends Columns>(
   columns: C,
   ...indexes: (keyof C & string)[][]
 ): TableDefinition<C> {
-  return { name, columns, indexes: indexes.map((fields) => ({ fields })) };
+  return { name, columns, indexes };
 }
 
 export type Where<C extends Columns> = WhereOptions<Row<C>>;
@@ -60,12 +60,9 @@ export class Table<C extends Columns> {
       const read = readers.get(type as object);
       return read ? [[name, read]] : [];
     });
-    // The layer writes into the attributes that it is given, and a definition serves several databases.
-    const attributes = Object.fromEntries(columns.map(([name, column]) => [name, { ...column }]));
-    this.model = connection.sequelize.define(definition.name, attributes, {
+    this.model = connection.sequelize.define(definition.name, attributesOf(definition.columns), {
       tableName: definition.name,
-      timestamps: "createdAt" in attributes,
-      indexes: [...definition.indexes],
+      timestamps: "createdAt" in definition.columns,
     });
   }
 
