@@ -1,4 +1,4 @@
-import { DataTypes, type ModelAttributeColumnOptions } from "sequelize";
+import { DataTypes, type ModelAttributeColumnOptions, type ModelValidateOptions } from "sequelize";
 
 /**
  * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
@@ -42,15 +42,19 @@ function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
     allowNull: !options?.required,
     ...(options && "default" in options && { defaultValue: options.default }),
     ...(options?.unique && { unique: true }),
-    ...(options?.refuse && { validate: { refuse: throwing(options.refuse) } }),
+    ...(options?.refuse && { validate: refusing(options.refuse) }),
   });
 }
 
-function throwing(refuse: (value: unknown) => string | undefined) {
-  return (value: unknown) => {
-    const reason = refuse(value);
-    if (reason) throw new Error(reason);
-  };
+function refusing(refuse: (value: unknown) => string | undefined): ModelValidateOptions {
+  const reasonForNull = refuse(null);
+  return {
+    ...(reasonForNull && { notNull: { msg: reasonForNull } }),
+    refuse: (value: unknown) => {
+      const reason = refuse(value);
+      if (reason) throw new Error(reason);
+    },
+  } as ModelValidateOptions;
 }
 
 /** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */
