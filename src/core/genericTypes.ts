@@ -26,4 +26,4 @@ export const ResultStatus = {
   ERROR_ALREADY_EXIST: "ERROR_ALREADY_EXIST",
 } as const;
 
-export type ResultStatus = keyof typeof ResultStatus;
+export type ResultStatus = keyof typeof ResultStatus | "ERROR_NOT_DELETE_USER_ROOT";

@@ -5,12 +5,14 @@ import { Turns } from "./turns.ts";
 test("tasks of one key wait for each other, also for a failed one; other keys don't wait", async () => {
   const turns = new Turns();
   const steps: string[] = [];
-  const task = (name: string, fails = false) => async () => {
-    steps.push(`${name} begins`);
-    await later();
-    steps.push(`${name} ends`);
-    if (fails) throw new Error(name);
-  };
+  const task =
+    (name: string, fails = false) =>
+    async () => {
+      steps.push(`${name} begins`);
+      await later();
+      steps.push(`${name} ends`);
+      if (fails) throw new Error(name);
+    };
   const results = await Promise.allSettled([
     turns.take(1, task("first", true)),
     turns.take(1, task("second")),

@@ -42,12 +42,12 @@ function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
     allowNull: !options?.required,
     ...(options && "default" in options && { defaultValue: options.default }),
     ...(options?.unique && { unique: true }),
-    ...(options?.refuse && { validate: refusing(options.refuse) }),
+    ...(options?.refuse && { validate: refusing(options.refuse, options.required) }),
   });
 }
 
-function refusing(refuse: (value: unknown) => string | undefined): ModelValidateOptions {
-  const reasonForNull = refuse(null);
+function refusing(refuse: (value: unknown) => string | undefined, required = false): ModelValidateOptions {
+  const reasonForNull = required && refuse(null);
   return {
     ...(reasonForNull && { notNull: { msg: reasonForNull } }),
     refuse: (value: unknown) => {

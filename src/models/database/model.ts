@@ -2,7 +2,7 @@ import { attempt, type BasicResponse, ErrorFromModel, failure, ok } from "../../
 import { Turns } from "../../utils/turns.ts";
 import type { Models } from "../registry.ts";
 import type { Columns, NewRow, Row } from "./columns.ts";
-import type { Table } from "./table.ts";
+import type { Table, Where } from "./table.ts";
 
 /** The operations around one table. */
 export abstract class Model<C extends Columns> {
@@ -31,9 +31,14 @@ export abstract class Model<C extends Columns> {
  * operations also run inside a transaction of their caller.
  */
 export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
+  /** The rows that take part; unset, all of them do. */
+  protected readonly exchanged?: Where<C>;
+
   /** Every row as it is stored, the highest id first. */
   export(): Promise<BasicResponse<Row<C>[]>> {
-    return attempt(async () => ok("OK", await this.table.findAll(undefined, { direction: "DESC" })), errorFromModel);
+    return attempt(async () => {
+      return ok("OK", await this.table.findAll(this.exchanged, { direction: "DESC" }));
+    }, errorFromModel);
   }
 
   /** Answers the number of rows deleted. Ids are not used again. */
@@ -50,7 +55,7 @@ export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
   }
 
   protected deleteAll(): Promise<number> {
-    return this.table.delete();
+    return this.table.delete(this.exchanged);
   }
 
   protected insertAll(rows: Row<C>[]): Promise<Row<C>[]> {

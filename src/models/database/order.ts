@@ -49,11 +49,11 @@ function reach(
   from: string,
 ): string {
   if (rest.length === 0) return write(model, column, from);
-  const { model: table } = model.rawAttributes[column]?.references as { model: string };
-  const next = (model.sequelize as Sequelize).model(table);
+  const references = model.rawAttributes[column]?.references as { model: string };
+  const next = (model.sequelize as Sequelize).model(references.model);
   const alias = `${from}.${column}`;
   const found = `"${alias}"."id" = "${from}"."${column}"`;
-  return `(SELECT ${reach(next, rest, write, alias)} FROM "${table}" AS "${alias}" WHERE ${found})`;
+  return `(SELECT ${reach(next, rest, write, alias)} FROM "${references.model}" AS "${alias}" WHERE ${found})`;
 }
 
 const plainColumn: WriteColumn = (_, column, from) => `"${from}"."${column}"`;

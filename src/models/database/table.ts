@@ -221,9 +221,12 @@ export class Table<C extends Columns> {
     });
   }
 
-  /** Changes the named columns and answers how many rows matched. Columns that are undefined stay. */
-  async update(values: Partial<Row<C>>, where: Where<C>): Promise<number> {
-    const [changed] = await this.model.update(values, this.within({ where }));
+  /**
+   * Changes the named columns and answers how many rows matched. Columns that are undefined stay. A silent change
+   * leaves `updatedAt` alone.
+   */
+  async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
+    const [changed] = await this.model.update(values, this.within({ where, silent }));
     return changed;
   }
 

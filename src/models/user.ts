@@ -1,0 +1,293 @@
+import { Op } from "sequelize";
+import { UserRole } from "../core/userRole.ts";
+import { Log } from "../utils/logger.ts";
+import { hashPassword, passwordMatches } from "../utils/password.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
+import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { defineTable, type OrderBy, type Where } from "./database/table.ts";
+
+const columns = {
+  id: primaryKey(),
+  /** In lower case. A removed account keeps it, so that nobody else ever gets it. */
+  login: string({ required: true, unique: true }),
+  password: string({ required: true }),
+  fullName: string(),
+  shortName: string(),
+  imgDist: string(),
+  bio: text(),
+  email: string(),
+  role: string(),
+  lang: string(),
+  lastAuthorization: bigint(),
+  deletedDate: bigint(),
+  state: integer({ required: true, default: 0 }),
+  ...stamps,
+};
+
+type Columns = typeof columns;
+export type UserRow = Row<Columns>;
+
+/** An account as everything outside of the model sees it. It is also what a request knows of its sender. */
+export type UserRecord = Omit<UserRow, "password">;
+
+export const UserState = { DEACTIVATED: 0, ACTIVE: 1, REMOVED: 2 } as const;
+
+type NewUser = Pick<UserRow, "login" | "password"> &
+  Partial<Pick<UserRow, "fullName" | "shortName" | "imgDist" | "bio" | "email" | "role" | "lang">>;
+
+type UserInfo = Partial<Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">>;
+
+export interface UsersQuery {
+  limit?: number;
+  offset?: number;
+  order?: OrderBy<Columns>;
+  whereLike?: string;
+}
+
+type Done = (error: unknown, user?: UserRecord | false) => void;
+
+/** The built-in administrator. */
+const root = { id: 1, login: "root" };
+const rootInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
+
+const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
+
+const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
+
+/** The people who log in. */
+export class User extends ExchangeableModel<Columns> {
+  static readonly definition = defineTable("Users", columns);
+
+  /** The built-in administrator stays out of dumps: each installation has its own. */
+  protected override readonly exchanged = { login: { [Op.ne]: root.login } };
+
+  override async default(): Promise<BasicResponse<UserRecord | undefined>> {
+    log.info("Init User in base");
+    try {
+      const done = "Default users opeastion done.";
+      return (await this.table.findOne()) ? ok(done, undefined) : ok(done, await this.insertRoot());
+    } catch (error) {
+      log.error("Init User in base ", error);
+      return failure("UNEXPTED_ERROR", (error as Error).message, error);
+    }
+  }
+
+  add(user: NewUser | null | undefined): Promise<BasicResponse<UserRecord>> {
+    return attempt(async () => {
+      if (!user) return wrongIncomingData(user);
+      const { login, fullName, shortName, imgDist, bio, email, role, lang } = user;
+      const created = await this.insert({
+        ...{ fullName, shortName, imgDist, bio, email, role, lang },
+        login: login?.toLowerCase(),
+        password: user.password,
+        state: UserState.ACTIVE,
+      });
+      return ok("Saving user successfully", created);
+    }, reduceModelResponse);
+  }
+
+  authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
+    return attempt(async () => {
+      const user = await this.findByLogin(login);
+      if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
+      if (user.state !== UserState.ACTIVE || !(await passwordMatches(password, user.password)))
+        return failure("ERROR_INVALID_ACCESS", "Auth decline");
+      return ok("Auth successful", withoutPassword(user));
+    }, unexpected("Catch error User.authenticate"));
+  }
+
+  /** The address of a personal link is half of a login: the caller has checked the browser's cookie. */
+  authByLink(urlLink: string | undefined): Promise<BasicResponse<UserRecord>> {
+    return attempt(async () => {
+      if (!urlLink) return wrongIncomingData(urlLink);
+      const link = await this.models.UsersAuthLinks.findByUrl(urlLink);
+      const user = link && (await this.table.findById(link.userId));
+      if (user?.state !== UserState.ACTIVE) return failure("ERROR_NOT_FOUND", "User is not found in system");
+      return ok("Ok", withoutPassword(user));
+    }, unexpected("Catch error User.authenticate"));
+  }
+
+  /** What the session keeps. */
+  serializeUser(user: UserRecord, done: Done): void {
+    done(null, withoutPassword(user));
+  }
+
+  /**
+   * Every request of a session reloads its user. After a database load the same id can be somebody else, who
+   * must not inherit the session.
+   */
+  async deserializeUser(stored: Pick<UserRecord, "id" | "login">, done: Done): Promise<void> {
+    await this.table.findById(stored.id).then((user) => {
+      const isSame = user?.state === UserState.ACTIVE && user.login === stored.login;
+      done(null, isSame && withoutPassword(user));
+    }, done);
+  }
+
+  changeLanguage(user: Pick<UserRecord, "id">, lang: string): Promise<BasicResponse<UserRecord>> {
+    return attempt(async () => {
+      const stored = await this.table.findById(user.id);
+      if (!stored) return failure("ERROR_NOT_FOUND", "User not found");
+      await this.table.update({ lang }, { id: stored.id });
+      return ok("Change language successful", withoutPassword(stored));
+    }, unexpected("Change language error"));
+  }
+
+  changePassword(passwords: { old: string; new: string }, id: unknown): Promise<BasicResponse<UserRecord>> {
+    return this.replacePassword(id, async (stored) => {
+      if (await passwordMatches(passwords.old, stored)) return passwords.new;
+      throw failure("ERROR_INVALID_ACCESS", "Password does not match");
+    });
+  }
+
+  changePasswordNotCheckOld(password: string, id: unknown): Promise<BasicResponse<UserRecord>> {
+    return this.replacePassword(id, async () => password);
+  }
+
+  /** Columns that the record lacks stay as they are. */
+  changeInfo(info: UserInfo | null | undefined, id: unknown): Promise<BasicResponse<UserRecord>> {
+    const failed = "Change data user error";
+    return attempt(async () => {
+      if (!info || !id) return failure("ERROR_INVALID_PARAMETER", "ID is null. Or props.");
+      const user = await this.table.findById(id);
+      if (!user) return failure("ERROR_NOT_FOUND", "User not found");
+      if (user.state === UserState.REMOVED) return failure("ERROR_ACCESS_DENIED", failed);
+      const { fullName, shortName, email, imgDist, role, lang } =
+        user.id === root.id ? { ...info, ...rootInfo } : info;
+      const values = { fullName, shortName, email, imgDist, role, lang };
+      const changed = await this.table.update(values, { id: user.id });
+      if (!changed) return failure("ERROR", "Error to update data sistem user.");
+      return ok("Change data user successful", withoutPassword(user));
+    }, unexpected(failed));
+  }
+
+  /** Clears the link of the picture; its file is the caller's business. */
+  deleteAvatar(id: unknown): Promise<BasicResponse<UserRecord>> {
+    return attempt(async () => {
+      if (!id) return failure("ERROR_INVALID_PARAMETER", "User id is null.");
+      const user = await this.table.findById(id);
+      if (!user) return failure("ERROR_NOT_FOUND", "User not found");
+      const changed = await this.table.update({ imgDist: null }, { id: user.id });
+      if (!changed) return failure("ERROR", "Delete system user avatar done with error.");
+      return ok("Delete system user avatar done successful", withoutPassword(user));
+    }, reduceModelResponse);
+  }
+
+  checkingLogin(login: string | undefined): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      if (!login) return wrongIncomingData(login);
+      if (await this.findByLogin(login)) return failure("ERROR_ALREADY_EXIST", "Erorr user alredy exist");
+      return ok("Login is free ");
+    }, reduceModelResponse);
+  }
+
+  /** One account, or all of them. */
+  pullProps(id: unknown): Promise<BasicResponse<UserRecord & { password: null }>>;
+  pullProps(): Promise<BasicResponse<UserRecord[]>>;
+  pullProps(id?: unknown): Promise<BasicResponse<unknown>> {
+    return attempt<unknown>(async () => {
+      if (id === undefined || id === null)
+        return ok("Pull users", (await this.table.findAll()).map(withoutPassword));
+      const user = await this.table.findById(id);
+      return user
+        ? ok("Pull user", { ...user, password: null })
+        : failure("ERROR_NOT_FOUND", "User not found");
+    });
+  }
+
+  /** A page of all accounts but the caller's own. */
+  pull({ limit, offset, order, whereLike }: UsersQuery, callerId: number) {
+    return attempt(async () => {
+      if (limit === undefined || offset === undefined || !order)
+        return wrongIncomingData({ limit, offset, order }, callerId);
+      const others: Where<Columns> = { id: { [Op.ne]: callerId } };
+      const like = searched.map((name) => ({ [name]: { [Op.like]: `%${whereLike}%` } }));
+      const where = whereLike ? { ...others, [Op.or]: like } : others;
+      const recordsTotal = await this.table.count(others);
+      const recordsFiltered = whereLike ? await this.table.count(where) : recordsTotal;
+      const users = (await this.table.find({ where, limit, offset, order })).map(withoutPassword);
+      if (users.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
+      return ok("Pull data employees", { recordsFiltered, recordsTotal, users });
+    }, reduceModelResponse);
+  }
+
+  /** Nobody's row goes away: the account is marked as removed and loses its links. */
+  delete(id: unknown): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      const user = await this.table.findById(id);
+      if (!user) return failure("ERROR_NOT_FOUND", "No found system user.");
+      if (user.login === root.login)
+        return failure("ERROR_NOT_DELETE_USER_ROOT", "You can not delete user Root.");
+      const removal = { state: UserState.REMOVED, deletedDate: Date.now() };
+      const changed = await this.table.update(removal, { id: user.id });
+      await this.models.UsersAuthLinks.delete(user.id);
+      if (!changed) return failure("ERROR", "Delete system user done with errors.");
+      return ok("Delete system user done successfuly.", changed);
+    }, reduceModelResponse);
+  }
+
+  updateLastAuthorization(id: number | undefined): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (!id) return wrongIncomingData(id);
+      const changed = await this.table.update({ lastAuthorization: Date.now() }, { id });
+      return changed ? ok("OK", changed) : failure("ERROR", "Last authorization is not updated.");
+    }, reduceModelResponse);
+  }
+
+  /** Password hashes come as they were exported, so that everybody logs in as before. */
+  override import(rows: UserRow[] | null | undefined): Promise<BasicResponse<UserRow[]>> {
+    return super.import(
+      rows?.filter(({ login }) => {
+        const name = String(login ?? "").replace(/\s/g, "");
+        return name && name.toLowerCase() !== root.login;
+      }),
+    );
+  }
+
+  private async insert({ password, ...user }: Parameters<typeof this.table.insert>[0]): Promise<UserRecord> {
+    if (typeof password !== "string") throw failure("ERROR_INVALID_DATA", "The password is not a text.");
+    return withoutPassword(await this.table.insert({ ...user, password: await hashPassword(password) }));
+  }
+
+  /** The id comes after the insert: given with it, the database would hand out the same id once more. */
+  private insertRoot(): Promise<UserRecord> {
+    const password = process.env.ROOT_INITIAL_PASSWORD;
+    if (!password)
+      throw new Error("ROOT_INITIAL_PASSWORD is not set: there is no password for the administrator.");
+    return this.table.connection.transaction(async () => {
+      const user = await this.insert({
+        ...rootInfo,
+        login: root.login,
+        password,
+        lang: process.env.SYS_LANGUAGE || "ru",
+        state: UserState.ACTIVE,
+      });
+      await this.table.update({ id: root.id }, { id: user.id });
+      return { ...user, id: root.id };
+    });
+  }
+
+  private async findByLogin(login: string): Promise<UserRow | undefined> {
+    // No login holds a NUL character, and a statement must not either.
+    return login.includes("\0") ? undefined : this.table.findOne({ login: login.toLowerCase() });
+  }
+
+  private replacePassword(id: unknown, choose: (stored: string) => Promise<string>) {
+    return attempt(async () => {
+      const user = await this.table.findById(id);
+      if (!user) return failure("ERROR_NOT_FOUND", "User not found");
+      const password = await hashPassword(await choose(user.password));
+      await this.table.update({ password }, { id: user.id });
+      return ok("Change password successful", withoutPassword(user));
+    }, unexpected("Change password error"));
+  }
+}
+
+function withoutPassword({ password, ...user }: UserRecord & { password?: string }): UserRecord {
+  return user;
+}
+
+function unexpected(message: string) {
+  return (error: unknown) => failure("UNEXPTED_ERROR", message, error);
+}
