@@ -2,6 +2,7 @@ import {
   DataTypes,
   type ModelAttributeColumnOptions,
   type ModelAttributeColumnReferencesOptions,
+  type ModelValidateOptions,
 } from "sequelize";
 
 /**
@@ -46,15 +47,19 @@ function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
     allowNull: !options?.required,
     ...(options && "default" in options && { defaultValue: options.default }),
     ...(options?.unique && { unique: true }),
-    ...(options?.refuse && { validate: { refuse: throwing(options.refuse) } }),
+    ...(options?.refuse && { validate: refusing(options.refuse, options.required) }),
   });
 }
 
-function throwing(refuse: (value: unknown) => string | undefined) {
-  return (value: unknown) => {
-    const reason = refuse(value);
-    if (reason) throw new Error(reason);
-  };
+function refusing(refuse: (value: unknown) => string | undefined, required = false): ModelValidateOptions {
+  const reasonForNull = required && refuse(null);
+  return {
+    ...(reasonForNull && { notNull: { msg: reasonForNull } }),
+    refuse: (value: unknown) => {
+      const reason = refuse(value);
+      if (reason) throw new Error(reason);
+    },
+  } as ModelValidateOptions;
 }
 
 /** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */

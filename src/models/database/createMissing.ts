@@ -14,10 +14,10 @@ export async function createMissing(schema: Schema, definitions: readonly Defini
     const standing = tables.get(name);
     if (!standing) await schema.createTable(name, columns);
     const present = new Set([...(standing?.indexes.values() ?? [])].map(String));
-    for (const fields of indexes) {
+    for (const index of indexes) {
       // A migration downwards may have taken a column away.
-      const isPossible = !standing || fields.every((field) => standing.columns.has(field));
-      if (isPossible && !present.has(String(fields))) await schema.createIndex(name, fields);
+      const isPossible = !standing || index.fields.every((field) => standing.columns.has(field));
+      if (isPossible && !present.has(String(index.fields))) await schema.createIndex(name, index);
     }
   }
 }

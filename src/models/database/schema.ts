@@ -1,6 +1,7 @@
 import { QueryTypes } from "sequelize";
 import { attributesOf, type Column, type Columns } from "./columns.ts";
 import { Connection } from "./connection.ts";
+import type { Index } from "./table.ts";
 
 /** A table as it stands: its columns, and by the name of each index the columns of that index. */
 export interface StandingTable {
@@ -65,8 +66,8 @@ export class Schema {
     await this.execute(`DROP TABLE "${table}"`);
   }
 
-  async createIndex(table: string, fields: string[]): Promise<void> {
-    await this.layer.addIndex(table, { fields, ...this.scope });
+  async createIndex(table: string, index: Index): Promise<void> {
+    await this.layer.addIndex(table, { ...index, ...this.scope });
   }
 
   async dropIndex(index: string): Promise<void> {

@@ -1,0 +1,141 @@
+import { Controller, type ControllerOptions, Operation } from "./controller.ts";
+import { type Frame, type Request, readFrame, replyFrame } from "./frame.ts";
+
+const Command = {
+  firmware: 0x1d,
+  controller: 0x1f,
+  converter: 0x20,
+  fullInfo: 0x69,
+  shortInfo: 0xc8,
+} as const;
+const FIRMWARE_OPERATION = 0xfe;
+const ADVANCED = 1;
+const LOWEST_ADDRESS = 2;
+
+const FULL_INFO = Buffer.from(
+  "K480-WEB converter S/N:00214\r\nVersion 3.0.75\r\nCurrent mode is Advanced\r\n",
+);
+const WRONG_FRAME = Buffer.from("\x02HH\r");
+const WRONG_COMMAND = Buffer.from("\x02HJ\r");
+const UNKNOWN_CONTROLLER = Buffer.from("\x02HC\r");
+
+export interface ConverterOptions {
+  /** 1, Advanced, unless given. In any other mode it tells its name and mode and nothing else. */
+  readonly mode?: number;
+  readonly now?: () => number;
+  /** Four of different kinds, unless given. */
+  readonly controllers?: readonly ControllerOptions[];
+}
+
+/** A converter with the controllers on its bus. Whatever line a request comes in on, the answer is the same. */
+export class Converter {
+  mode: number;
+  readonly controllers: readonly Controller[];
+  /** What a real device would not take. */
+  readonly complaints: string[] = [];
+
+  constructor({
+    mode = ADVANCED,
+    now = () => Date.now(),
+    controllers = mixedControllers(4),
+  }: ConverterOptions) {
+    this.mode = mode;
+    this.controllers = controllers.map(
+      (options) => new Controller(options, now, (complaint) => this.complaints.push(complaint)),
+    );
+  }
+
+  read(bytes: Buffer): Request {
+    const command = bytes.readUInt8(0);
+    if (command !== Command.controller && command !== Command.converter) return { bytes, command };
+    try {
+      return readFrame(bytes);
+    } catch (error) {
+      this.complaints.push(`${(error as Error).message}: ${bytes.toString("hex")}`);
+      return { bytes, command };
+    }
+  }
+
+  /** The answer, if there is any. A refused order is not carried out. */
+  answer(request: Request, isRefused: boolean): Buffer | undefined {
+    if (request.command === Command.shortInfo) return Buffer.from(`K480-WEB S/N:00214,Mode:${this.mode}\r`);
+    if (this.mode !== ADVANCED) return undefined;
+    switch (request.command) {
+      case Command.fullInfo:
+        return FULL_INFO;
+      case Command.converter:
+        return isFrame(request) ? this.#describe(request) : WRONG_FRAME;
+      case Command.controller:
+        return isFrame(request) ? this.#forward(request, isRefused) : WRONG_FRAME;
+      case Command.firmware:
+        return WRONG_COMMAND;
+      default:
+        this.complaints.push(`unknown command: ${request.bytes.toString("hex")}`);
+        return WRONG_COMMAND;
+    }
+  }
+
+  /** Whether the request makes a controller do something, rather than only tell. */
+  isOrder(request: Request): boolean {
+    if (!isFrame(request) || request.command !== Command.controller) return false;
+    const controller = this.#listed(request.address);
+    return controller !== undefined && !controller.absence && request.operation !== Operation.read;
+  }
+
+  /** The list of controllers, or what one of them tells of itself. */
+  #describe(frame: Frame): Buffer {
+    const echo = frame.payload.subarray(0, 2);
+    if (frame.address === 0) return replyFrame(frame, Buffer.concat([echo, this.#list()]));
+    const controller = this.#listed(frame.address);
+    if (!controller) return UNKNOWN_CONTROLLER;
+    return replyFrame(frame, controller.absence ? echo : controller.passport());
+  }
+
+  #forward(frame: Frame, isRefused: boolean): Buffer {
+    if (frame.operation === FIRMWARE_OPERATION) return WRONG_COMMAND;
+    const controller = this.#listed(frame.address);
+    if (!controller) return UNKNOWN_CONTROLLER;
+    const echo = frame.payload.subarray(0, 2);
+    if (controller.absence) return replyFrame(frame, echo);
+    const answer = isRefused ? refusal(frame) : controller.execute(frame);
+    return replyFrame(frame, Buffer.concat([echo, answer]));
+  }
+
+  /** One bit for each address. */
+  #list(): Buffer {
+    const list = Buffer.alloc(13);
+    for (const { address, absence } of this.controllers) {
+      const place = address - LOWEST_ADDRESS;
+      if (absence !== "gone") list[place >> 3] = (list[place >> 3] ?? 0) | (1 << (place & 7));
+    }
+    return list;
+  }
+
+  #listed(address: number): Controller | undefined {
+    return this.controllers.find((one) => one.address === address && one.absence !== "gone");
+  }
+}
+
+/** As many controllers as wanted, of four kinds that take turns. */
+export function mixedControllers(count: number): ControllerOptions[] {
+  const kinds = [
+    { type: 0x25, cells: 512 },
+    { type: 0x27, cells: 2048 },
+    { type: 0x24, cells: 1024, modes: false },
+    { type: 0x2f, cells: 8192, twoBanks: true },
+  ];
+  return Array.from({ length: count }, (_, index) => ({
+    ...kinds[index % kinds.length],
+    address: LOWEST_ADDRESS + index,
+    serial: 4682 + index,
+  }));
+}
+
+function isFrame(request: Request): request is Frame {
+  return request.payload !== undefined;
+}
+
+/** A refused block mode is answered with the mode that has no bit in common with the one asked for. */
+function refusal({ operation, payload }: Frame): Buffer {
+  return Buffer.of(operation === Operation.block ? 3 - ((payload[2] ?? 0) & 3) : 0);
+}

@@ -1,0 +1,14 @@
+import { Site, type SiteOptions } from "./site.ts";
+
+export type { Controller, ControllerOptions, Direction, Verdict } from "./controller.ts";
+export { mixedControllers } from "./converter.ts";
+export type { FaultKind } from "./faults.ts";
+export type { Request } from "./frame.ts";
+export type { Site, SiteOptions } from "./site.ts";
+
+/** Starts a simulated converter with its controllers, which answers on a TCP port. */
+export async function startSite(options: SiteOptions = {}): Promise<Site> {
+  const site = new Site(options);
+  await site.online();
+  return site;
+}

@@ -1,0 +1,44 @@
+import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+
+/** A listening port that stays the same when it is closed and opened again. */
+export class Listener {
+  readonly host: string;
+  port: number;
+  readonly sockets = new Set<Socket>();
+  readonly #accept: (socket: Socket) => void;
+  #server?: Server;
+
+  constructor(host: string, port: number, accept: (socket: Socket) => void) {
+    this.host = host;
+    this.port = port;
+    this.#accept = accept;
+  }
+
+  open(): Promise<void> {
+    const server = createServer({ noDelay: true }, (socket) => {
+      this.sockets.add(socket);
+      socket.on("error", () => {});
+      socket.on("close", () => this.sockets.delete(socket));
+      this.#accept(socket);
+    });
+    this.#server = server;
+    return new Promise((resolve, reject) => {
+      server.once("error", (error: NodeJS.ErrnoException) => reject(new Error(this.#explain(error))));
+      server.listen(this.port, this.host, () => {
+        this.port = (server.address() as AddressInfo).port;
+        resolve();
+      });
+    });
+  }
+
+  close(): void {
+    this.#server?.close();
+    for (const socket of this.sockets) socket.destroy();
+  }
+
+  #explain({ code, message }: NodeJS.ErrnoException): string {
+    if (code === "EADDRINUSE") return `Port ${this.port} of ${this.host} is in use by another program.`;
+    if (code === "EACCES") return `Port ${this.port} is closed to ordinary users: take one from 1024 on.`;
+    return `Cannot listen on port ${this.port} of ${this.host}: ${message}.`;
+  }
+}
