@@ -37,7 +37,9 @@ export const UserState = { DEACTIVATED: 0, ACTIVE: 1, REMOVED: 2 } as const;
 type NewUser = Pick<UserRow, "login" | "password"> &
   Partial<Pick<UserRow, "fullName" | "shortName" | "imgDist" | "bio" | "email" | "role" | "lang">>;
 
-type UserInfo = Partial<Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">>;
+export type UserInfo = Partial<
+  Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">
+>;
 
 export interface UsersQuery {
   limit?: number;
@@ -49,8 +51,8 @@ export interface UsersQuery {
 type Done = (error: unknown, user?: UserRecord | false) => void;
 
 /** The built-in administrator. */
-const root = { id: 1, login: "root" };
-const rootInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
+export const builtIn = { id: 1, login: "root" };
+const builtInInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
 
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
@@ -61,13 +63,13 @@ export class User extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Users", columns);
 
   /** The built-in administrator stays out of dumps: each installation has its own. */
-  protected override readonly exchanged = { login: { [Op.ne]: root.login } };
+  protected override readonly exchanged = { login: { [Op.ne]: builtIn.login } };
 
   override async default(): Promise<BasicResponse<UserRecord | undefined>> {
     log.info("Init User in base");
     try {
       const done = "Default users opeastion done.";
-      return (await this.table.findOne()) ? ok(done, undefined) : ok(done, await this.insertRoot());
+      return (await this.table.findOne()) ? ok(done, undefined) : ok(done, await this.insertBuiltIn());
     } catch (error) {
       log.error("Init User in base ", error);
       return failure("UNEXPTED_ERROR", (error as Error).message, error);
@@ -154,7 +156,7 @@ export class User extends ExchangeableModel<Columns> {
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
       if (user.state === UserState.REMOVED) return failure("ERROR_ACCESS_DENIED", failed);
       const { fullName, shortName, email, imgDist, role, lang } =
-        user.id === root.id ? { ...info, ...rootInfo } : info;
+        user.id === builtIn.id ? { ...info, ...builtInInfo } : info;
       const values = { fullName, shortName, email, imgDist, role, lang };
       const changed = await this.table.update(values, { id: user.id });
       if (!changed) return failure("ERROR", "Error to update data sistem user.");
@@ -217,7 +219,7 @@ export class User extends ExchangeableModel<Columns> {
     return attempt(async () => {
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "No found system user.");
-      if (user.login === root.login)
+      if (user.login === builtIn.login)
         return failure("ERROR_NOT_DELETE_USER_ROOT", "You can not delete user Root.");
       const removal = { state: UserState.REMOVED, deletedDate: Date.now() };
       const changed = await this.table.update(removal, { id: user.id });
@@ -240,7 +242,7 @@ export class User extends ExchangeableModel<Columns> {
     return super.import(
       rows?.filter(({ login }) => {
         const name = String(login ?? "").replace(/\s/g, "");
-        return name && name.toLowerCase() !== root.login;
+        return name && name.toLowerCase() !== builtIn.login;
       }),
     );
   }
@@ -251,20 +253,20 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** The id comes after the insert: given with it, the database would hand out the same id once more. */
-  private insertRoot(): Promise<UserRecord> {
+  private insertBuiltIn(): Promise<UserRecord> {
     const password = process.env.ROOT_INITIAL_PASSWORD;
     if (!password)
       throw new Error("ROOT_INITIAL_PASSWORD is not set: there is no password for the administrator.");
     return this.table.connection.transaction(async () => {
       const user = await this.insert({
-        ...rootInfo,
-        login: root.login,
+        ...builtInInfo,
+        login: builtIn.login,
         password,
         lang: process.env.SYS_LANGUAGE || "ru",
         state: UserState.ACTIVE,
       });
-      await this.table.update({ id: root.id }, { id: user.id });
-      return { ...user, id: root.id };
+      await this.table.update({ id: builtIn.id }, { id: user.id });
+      return { ...user, id: builtIn.id };
     });
   }
 

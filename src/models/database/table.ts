@@ -1,38 +1,74 @@
 import {
   DataTypes,
   type FindOptions,
-  type IndexesOptions,
   type Model,
   type ModelStatic,
   Op,
-  type Order,
+  Sequelize,
+  type Utils,
   type WhereOptions,
 } from "sequelize";
-import type { Columns, NewRow, Row } from "./columns.ts";
+import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
+import { Conditions } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
+import {
+  allowedOrder,
+  type Direction,
+  type OrderTerm,
+  postgresOrder,
+  type RequestedOrder,
+  reachedColumn,
+} from "./order.ts";
+
+/** Without a name it gets one after its table and columns. */
+export interface Index<Name extends string = string> {
+  name?: string;
+  fields: Name[];
+}
 
 export interface TableDefinition<C extends Columns> {
   readonly name: string;
   readonly columns: C;
-  readonly indexes: readonly IndexesOptions[];
+  readonly indexes: readonly Index[];
 }
 
+/** Each reference gets an index of its own, unless one of the given ones begins with it. */
 export function defineTable<C extends Columns>(
   name: string,
   columns: C,
-  ...indexes: (keyof C & string)[][]
+  ...indexes: (Index<keyof C & string> | (keyof C & string)[])[]
 ): TableDefinition<C> {
-  return { name, columns, indexes: indexes.map((fields) => ({ fields })) };
+  const given = indexes.map((index) => (Array.isArray(index) ? { fields: index } : index));
+  const references = Object.keys(columns).filter(
+    (column) => columns[column]?.references && !given.some(({ fields }) => fields[0] === column),
+  );
+  return { name, columns, indexes: [...given, ...references.map((column) => ({ fields: [column] }))] };
 }
 
 export type Where<C extends Columns> = WhereOptions<Row<C>>;
-export type OrderBy<C extends Columns> = [keyof C & string, "ASC" | "DESC"][];
+export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
-export interface Page<C extends Columns> {
+export interface Page<C extends Columns, Name extends keyof C = keyof C> {
+  /** All of them when absent. */
+  columns?: readonly Name[];
   where?: Where<C>;
   order?: OrderBy<C>;
   limit?: number;
   offset?: number;
+}
+
+interface Sequence<Name> {
+  columns?: readonly Name[];
+  /** By id. */
+  direction?: Direction;
+}
+
+/** What the lists of the browser ask for. */
+export interface PageQuery {
+  limit: number;
+  offset: number;
+  order: RequestedOrder;
+  whereLike?: string;
 }
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
@@ -48,31 +84,42 @@ const WRITE_BLOCK = 500;
 export class Table<C extends Columns> {
   readonly name: string;
   readonly model: ModelStatic<Model>;
+  private readonly columns: [string, C[string]][];
   private readonly cells: [string, (stored: unknown) => unknown][];
+  private readonly conditions: Conditions;
 
   constructor(
     readonly connection: Connection,
     readonly definition: TableDefinition<C>,
   ) {
     this.name = definition.name;
-    const columns = Object.entries(definition.columns);
-    this.cells = columns.flatMap(([name, { type }]) => {
-      const read = readers.get(type as object);
+    this.columns = Object.entries(definition.columns) as [string, C[string]][];
+    const readers = connection.isSqlite ? sqliteReaders : new Map();
+    this.cells = this.columns.flatMap(([name, { type }]) => {
+      const read = readers.get(type);
       return read ? [[name, read]] : [];
     });
-    // The layer writes into the attributes that it is given, and a definition serves several databases.
-    const attributes = Object.fromEntries(columns.map(([name, column]) => [name, { ...column }]));
-    this.model = connection.sequelize.define(definition.name, attributes, {
+    this.conditions = new Conditions(
+      new Set(this.columnsOf(DataTypes.INTEGER, DataTypes.BIGINT)),
+      connection.isSqlite,
+    );
+    this.model = connection.sequelize.define(definition.name, attributesOf(definition.columns), {
       tableName: definition.name,
-      timestamps: "createdAt" in attributes,
-      indexes: [...definition.indexes],
+      timestamps: "updatedAt" in definition.columns,
     });
   }
 
   /** Every order ends with the id: without it pages overlap as soon as rows are changed. */
-  async find(page: Page<C> = {}): Promise<Row<C>[]> {
-    const order: Order = [...(page.order ?? []), ["id", page.order?.[0]?.[1] ?? "ASC"]];
-    return this.read({ ...page, order });
+  find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
+    const { order = [], columns, ...options } = page;
+    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
+    return this.read({
+      ...options,
+      attributes: columns && [...(columns as readonly string[])],
+      order: this.connection.isSqlite
+        ? terms
+        : terms.map((term) => postgresOrder(this.model, term, this.isFilled(term[0], page.where))),
+    });
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -81,37 +128,86 @@ export class Table<C extends Columns> {
   }
 
   async findById(id: unknown): Promise<Row<C> | undefined> {
-    return this.findOne({ id: wholeNumber(id) } as WhereOptions);
+    return this.findOne({ id } as WhereOptions);
   }
 
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
-  async *blocks(where?: Where<C>, direction: "ASC" | "DESC" = "ASC"): AsyncGenerator<Row<C>[]> {
+  async *blocks<Name extends keyof C = keyof C>(
+    where?: Where<C>,
+    { columns, direction = "ASC" }: Sequence<Name> = {},
+  ): AsyncGenerator<Pick<Row<C>, Name>[]> {
     const beyond = direction === "ASC" ? Op.gt : Op.lt;
     let last: unknown;
     while (true) {
-      const rest = last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] };
-      const rows = await this.read({ where: rest, order: [["id", direction]], limit: READ_BLOCK });
+      const rows = await this.read<Name | "id">({
+        where: last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] },
+        attributes: columns && ["id", ...(columns as readonly string[])],
+        order: [["id", direction]],
+        limit: READ_BLOCK,
+      });
       if (rows.length > 0) yield rows;
       if (rows.length < READ_BLOCK) return;
       last = rows.at(-1)?.id;
     }
   }
 
-  async findAll(where?: Where<C>, direction?: "ASC" | "DESC"): Promise<Row<C>[]> {
-    const all: Row<C>[] = [];
-    for await (const rows of this.blocks(where, direction)) for (const row of rows) all.push(row);
+  async findAll<Name extends keyof C = keyof C>(
+    where?: Where<C>,
+    sequence?: Sequence<Name>,
+  ): Promise<Pick<Row<C>, Name>[]> {
+    const all: Pick<Row<C>, Name>[] = [];
+    for await (const rows of this.blocks(where, sequence)) for (const row of rows) all.push(row);
     return all;
   }
 
   async count(where?: Where<C>): Promise<number> {
-    return this.model.count({ where, transaction: this.connection.transactionInForce });
+    return this.model.count(this.within({ where }));
+  }
+
+  /**
+   * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
+   * columns that may be sorted by.
+   */
+  async page(
+    query: PageQuery,
+    sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
+    where: Where<C> = {},
+  ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
+    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike)] } : where;
+    const recordsTotal = await this.count(where);
+    return {
+      recordsTotal,
+      recordsFiltered: query.whereLike ? await this.count(found) : recordsTotal,
+      data: await this.find({
+        where: found,
+        order: allowedOrder(query.order, sortable),
+        limit: query.limit,
+        offset: query.offset,
+      }),
+    };
+  }
+
+  /** Rows with the text in any of their string columns. */
+  contains(text: string): Where<C> {
+    const like = { [Op.like]: this.pattern(text) };
+    return { [Op.or]: this.columnsOf(DataTypes.STRING).map((name) => ({ [name]: like })) } as WhereOptions;
+  }
+
+  /** The pattern of texts that contain this one; its own wildcards work. */
+  pattern(text: string): string {
+    return `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%`;
+  }
+
+  /**
+   * The column at the end of a path of references, to sort and search by: `reached("converterId", "name")`. It is
+   * empty where the path ends early.
+   */
+  reached(...path: string[]): Utils.Literal {
+    return Sequelize.literal(reachedColumn(this.model, path, this.connection.isSqlite));
   }
 
   async insert(values: NewRow<C>): Promise<Row<C>> {
-    const created = await this.model.create(values as Record<string, unknown>, {
-      transaction: this.connection.transactionInForce,
-    });
-    return created.get({ plain: true });
+    return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
   }
 
   /** All or nothing, without the checks that the columns declare for single rows. */
@@ -125,47 +221,68 @@ export class Table<C extends Columns> {
     });
   }
 
-  /** Changes the named columns and answers how many rows matched. Columns that are undefined stay. */
-  async update(values: Partial<Row<C>>, where: Where<C>): Promise<number> {
-    const [changed] = await this.model.update(values, {
-      where,
-      transaction: this.connection.transactionInForce,
-    });
+  /**
+   * Changes the named columns and answers how many rows matched. Columns that are undefined stay. A silent change
+   * leaves `updatedAt` alone.
+   */
+  async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
+    const [changed] = await this.model.update(values, this.within({ where, silent }));
     return changed;
   }
 
   async delete(where: Where<C> = {}): Promise<number> {
-    return this.model.destroy({ where, transaction: this.connection.transactionInForce });
+    return this.model.destroy(this.within({ where }));
+  }
+
+  private columnsOf(...types: unknown[]): string[] {
+    return this.columns.filter(([, { type }]) => types.includes(type)).map(([name]) => name);
+  }
+
+  /** A condition on a column leaves out its empty values. */
+  private isFilled(column: string | Utils.Literal, where: unknown): boolean {
+    if (typeof column !== "string") return false;
+    const condition = (where as Record<string, unknown> | undefined)?.[column];
+    return !this.definition.columns[column]?.allowNull || (condition ?? null) !== null;
   }
 
   private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], {
-      transaction: this.connection.transactionInForce,
-    });
-    return created.map((row) => row.get({ plain: true }));
+    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
+    return created.map((row) => this.inserted(row));
   }
 
-  private async read(options: FindOptions): Promise<Row<C>[]> {
-    const rows = await this.model.findAll({
+  /** SQLite doesn't answer with what it stored: columns that were not given are missing. */
+  private inserted(row: Model): Row<C> {
+    const values = row.get({ plain: true });
+    return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
+  }
+
+  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name>[]> {
+    const rows = (await this.model.findAll({ ...this.within(options), raw: true })) as unknown as Record<
+      string,
+      unknown
+    >[];
+    for (const row of rows)
+      for (const [name, read] of this.cells) if (row[name] != null) row[name] = read(row[name]);
+    return rows as Pick<Row<C>, Name>[];
+  }
+
+  private within<Options extends { where?: unknown }>(options: Options) {
+    return {
       ...options,
-      raw: true,
+      where: this.conditions.of(options.where) as WhereOptions,
       transaction: this.connection.transactionInForce,
-    });
-    for (const row of rows as unknown as Record<string, unknown>[])
-      for (const [name, read] of this.cells) row[name] = row[name] === null ? null : read(row[name]);
-    return rows as unknown as Row<C>[];
+    };
   }
 }
 
-/** How a cell becomes what its column declares: SQLite hands out 0 and 1, dates as text and JSON as it is stored. */
-const readers = new Map<object, (stored: unknown) => unknown>([
+/** How SQLite's cells become what their columns declare; PostgreSQL hands them out so. */
+const sqliteReaders = new Map<unknown, (stored: unknown) => unknown>([
   [DataTypes.BOOLEAN, Boolean],
-  [DataTypes.DATE, (stored) => new Date(stored as string)],
-  [DataTypes.JSON, (stored) => (typeof stored === "string" ? JSON.parse(stored) : stored)],
+  [DataTypes.DATE, (stored) => instant(stored as string)],
+  [DataTypes.JSON, (stored) => JSON.parse(stored as string)],
 ]);
 
-/** An id that is no whole number matches no row; PostgreSQL alone would fail on it. */
-export function wholeNumber(id: unknown): number | null {
-  const number = typeof id === "string" && id.trim() !== "" ? Number(id) : id;
-  return Number.isSafeInteger(number) ? (number as number) : null;
+/** Dates that SQLite made itself name no time zone: they are in UTC. */
+function instant(stored: string): Date {
+  return new Date(/[+Z]/.test(stored) ? stored : `${stored}Z`);
 }
