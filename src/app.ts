@@ -18,7 +18,7 @@ process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>"
 
 const languages = new LanguageClass();
 const systemLog = new SystemLogClass(models);
-initResponseActionClass(systemLog, models);
+initResponseActionClass(systemLog);
 
 /** The one application object. It opens the database, assembles the HTTP pipeline and builds the services in order. */
 export class App {

@@ -5,18 +5,29 @@ import passport from "passport";
 import { Strategy as CustomStrategy } from "passport-custom";
 import { Strategy as LocalStrategy } from "passport-local";
 import { models } from "../models/index.ts";
-import type { UserRow } from "../models/user.ts";
+import type { UserRecord } from "../models/user.ts";
 import { Log } from "../utils/logger.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
 
 const log = new Log("APP", undefined);
 
+type Done = (error: unknown, user?: Express.User | false) => void;
+
 /** Sessions live in the server's memory and end with the browser or the process. */
 export function logins(): Router {
   passport.serializeUser((user, done) => models.User.serializeUser(user, done));
-  passport.deserializeUser(models.User.deserializeUser(models));
-  passport.use(new LocalStrategy({ usernameField: "login", passwordField: "password" }, byPassword));
-  passport.use("loginByAuthLink", new CustomStrategy(byLink));
+  passport.deserializeUser((stored: Express.User, done) => models.User.deserializeUser(stored, done));
+  passport.use(
+    new LocalStrategy({ usernameField: "login" }, (login, password, done) =>
+      logIn("login", models.User.authenticate(login, password), done, login),
+    ),
+  );
+  passport.use(
+    "loginByAuthLink",
+    new CustomStrategy(({ params }, done) =>
+      logIn("Login by link", models.User.authByLink(String(params.link)), done),
+    ),
+  );
 
   const router = Router();
   router.use(
@@ -32,35 +43,16 @@ export function logins(): Router {
   return router;
 }
 
-type Done = (error: unknown, user?: Express.User | false) => void;
-
-async function byPassword(login: string, password: string, done: Done): Promise<void> {
-  await logIn("login", () => models.User.authenticate(login, password), done, `  LOGIN: [${login}]`);
-}
-
-async function byLink(request: { params?: Record<string, string> }, done: Done): Promise<void> {
-  await logIn("Login by link", () => models.User.authByLink(request.params?.link), done);
-}
-
 async function logIn(
   how: string,
-  check: () => Promise<BasicResponse<UserRow>>,
+  check: Promise<BasicResponse<UserRecord>>,
   done: Done,
-  suffix?: string,
+  login?: string,
 ): Promise<void> {
-  try {
-    const result = await check();
-    const details = (login: string) =>
-      `STATUS: [${result.status}] MESSAGE: [${result.message}]${suffix ?? `  LOGIN: [${login}]`}`;
-    if (isOk(result)) {
-      log.info(`${how} successfully. ${details(result.data.login)}`);
-      done(null, result.data);
-    } else {
-      log.error(`${how} failed. ${details("")}`);
-      done(null, false);
-    }
-  } catch (error) {
-    log.critical(`Error when auth ${error}`);
-    done(null, false);
-  }
+  const result = await check;
+  const user = isOk(result) ? result.data : undefined;
+  const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]  LOGIN: [${login ?? user?.login ?? ""}]`;
+  if (user) log.info(`${how} successfully. ${details}`);
+  else log.error(`${how} failed. ${details}`);
+  done(null, user ?? false);
 }

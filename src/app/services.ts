@@ -15,6 +15,6 @@ export const coreSteps: CoreStep[] = [
   },
   (core) => {
     core.SystemUser = new SystemUserClass();
-    void core.SystemUser.init();
+    core.SystemUser.init();
   },
 ];
