@@ -1,3 +1,4 @@
+import type { ConverterPool } from "./systemInfo/devices.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -9,4 +10,5 @@ export interface Core {
   SytemSettings?: SytemSettingsClass;
   SystemUser?: SystemUserClass;
   responseAction?: Catalogue;
+  DeviceManager?: { readonly converter: ConverterPool };
 }
