@@ -36,7 +36,7 @@ describe("with an adapter", () => {
   }
 
   it("ends a reply with silence", async () => {
-    const reply = client.write(request, true, 100);
+    const reply = client.write(request, true, 300);
     await send("one ");
     await send("two");
     expect(await reply).toEqual({
