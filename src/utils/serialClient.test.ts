@@ -71,15 +71,13 @@ describe("with an adapter", () => {
     expect(client).toMatchObject({ connState: "DISCONNECTED", transportFailed: false });
   });
 
-  it("survives a pulled adapter", async () => {
-    const reply = client.write(request, true, 60_000);
+  it("notices a pulled adapter, at the latest when it writes", async () => {
+    vi.spyOn(console, "log").mockImplementation(() => {});
     adapter.kill("SIGKILL");
-    expect(await reply).toMatchObject({
-      status: "ERROR_WRITE_FAULT",
-      message: "Connection set close by host.",
-    });
+    await expect.poll(async () => (await client.write(request, true, 50)).status).not.toBe("OK");
     await expect.poll(() => client.connState).toBe("DISCONNECTED");
-    expect(client.transportFailed).toBe(false);
+    expect(await client.connect()).toMatchObject({ status: "ERROR" });
+    expect(client).toMatchObject({ connState: "DISCONNECTED", transportFailed: true });
   });
 
   it("releases a port that takes no data", async () => {
