@@ -171,7 +171,7 @@ export interface ControllerProps {
   inSystem: boolean;
   readonly utcTimeZone: { id: number; GMTOffset: number | undefined };
   readonly modes: ControllerModes;
-  /** Takes over the given modes that differ, and stores them. */
+  /** Takes over the given modes that differ, at once, and then stores them. */
   updateModes(modes: Pick<ModeValues, "blockMode" | "fireMode" | "securMode">): Promise<BasicResponse>;
   /** Lets a controller that follows the site's time zone change with it. */
   timeZoneCheck(): Promise<void>;
@@ -205,6 +205,8 @@ export interface Controller {
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending: boolean;
   lastFireCmdStamp: number;
+  /** When we last looked for it on the bus because the converter didn't know its address. */
+  lastUnknownDiagStamp?: number;
 
   /* Card and time-zone writing */
   readonly resources: Resources;

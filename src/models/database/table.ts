@@ -166,14 +166,15 @@ export class Table<C extends Columns> {
 
   /**
    * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
-   * columns that may be sorted by.
+   * columns that may be sorted by, `searched` those that are looked through.
    */
   async page(
     query: PageQuery,
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
+    searched?: readonly (keyof C & string)[],
   ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
-    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike)] } : where;
+    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
     const recordsTotal = await this.count(where);
     return {
       recordsTotal,
@@ -187,10 +188,10 @@ export class Table<C extends Columns> {
     };
   }
 
-  /** Rows with the text in any of their string columns. */
-  contains(text: string): Where<C> {
+  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  contains(text: string, columns: readonly string[] = this.columnsOf(DataTypes.STRING)): Where<C> {
     const like = { [Op.like]: this.pattern(text) };
-    return { [Op.or]: this.columnsOf(DataTypes.STRING).map((name) => ({ [name]: like })) } as WhereOptions;
+    return { [Op.or]: columns.map((name) => ({ [name]: like })) } as WhereOptions;
   }
 
   /** The pattern of texts that contain this one; its own wildcards work. */
