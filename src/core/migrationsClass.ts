@@ -20,9 +20,12 @@ export interface SchemaVersion<Schema> {
   step?: Migration<Schema>;
 }
 
-export interface MigrationPlan {
+interface Way {
   direction: DirectionType;
   version: string;
+}
+
+export interface MigrationPlan extends Way {
   startMigration: boolean;
 }
 
@@ -61,11 +64,11 @@ export class CheckSettings {
   }
 
   async run(versions: readonly SchemaVersion<never>[]): Promise<BasicResponse<MigrationPlan>> {
-    const goal = this.choose(versions.map(({ name }) => name));
-    return ok("Check done succsesfully", { ...goal, startMigration: this.needsRun(goal) });
+    const way = this.choose(versions.map(({ name }) => name));
+    return ok("Check done succsesfully", { ...way, startMigration: this.needsRun(way) });
   }
 
-  private choose(names: string[]): Omit<MigrationPlan, "startMigration"> {
+  private choose(names: string[]): Way {
     const { direction, version, current } = this;
     const isVersion = names.includes(version);
     if (!isVersion && version !== "last") planLog.error(`This version does not exist [${version}]`);
@@ -86,7 +89,7 @@ export class CheckSettings {
     return { direction: "up", version: newest };
   }
 
-  private needsRun({ direction, version }: Omit<MigrationPlan, "startMigration">): boolean {
+  private needsRun({ direction, version }: Way): boolean {
     const distance = getNum(version) - getNum(this.current);
     if (direction === "up" ? distance < 0 : distance > 0) {
       planLog.error("Not correct direction or version. Pleas check settings and restart system");

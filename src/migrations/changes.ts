@@ -76,7 +76,7 @@ export function inOrder(...steps: Step[]): Step {
   };
 }
 
-/** What the system can do without for once: a failure is printed, and the run goes on. */
+/** A failure is printed and the run goes on: the doors need their server more than this change. */
 export function optional(step: Step): Step {
   return {
     up: (schema) => step.up(schema).catch(console.error),

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, type MockInstance, test, vi } 
 import { dialects } from "../../test/support/database.ts";
 import { oldDatabase } from "../../test/support/oldDatabase.ts";
 import { openModels } from "../models/database/open.ts";
-import type { Models } from "../models/registry.ts";
+import { type Models, modelClasses } from "../models/registry.ts";
 
 describe.each(dialects)("%s", (dialect) => {
   let database: Awaited<ReturnType<typeof oldDatabase>>;
@@ -34,7 +34,6 @@ describe.each(dialects)("%s", (dialect) => {
   }
 
   const version = () => database.select('SELECT "version" FROM "Versions"');
-  const count = async (table: string) => (await database.select(`SELECT * FROM "${table}"`)).length;
 
   test("an old database goes up to the newest version and down again without losing a row", async () => {
     await start();
@@ -76,15 +75,49 @@ describe.each(dialects)("%s", (dialect) => {
     },
   );
 
-  test("from now on a card's history, slots and pending work go with it, and a converter with all of its own", async () => {
+  test("what belongs to a card, a converter, a person or an account goes with it", async () => {
     await start();
+    await database.execute('INSERT INTO "ModePeriods" ("number", "cntrlId") VALUES (1, 1)');
+    await database.execute(
+      `INSERT INTO "ReasonsLockModes" VALUES (1, 'Holiday', 'H', CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`,
+    );
+    await database.execute(`
+      INSERT INTO "EmployeesLockModes"
+        ("dateFrom", "dateTo", "status", "substatus", "reasonId", "employeeId", "createdAt", "updatedAt")
+      VALUES (1791849600000, 1791936000000, true, 2, 1, 1, CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`);
+    await database.execute(`
+      INSERT INTO "UsersAuthLinks" ("userId", "urlLink", "createdAt", "updatedAt")
+      VALUES (2, 'a1', CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`);
+
     await database.execute('DELETE FROM "Identifiers" WHERE "id" = 1');
     expect(await database.select('SELECT "id" FROM "ControllerMemories"')).toEqual([{ id: 2 }]);
-    expect(await count("ControllerActions")).toBe(0);
-    expect(await count("IdentifierLogs")).toBe(0);
-    await database.execute('INSERT INTO "ModePeriods" ("number", "cntrlId") VALUES (1, 1)');
-    await database.execute('DELETE FROM "Converters"');
-    expect(await count("ModePeriods")).toBe(0);
+    for (const table of ["Converters", "Employees", "Users"])
+      await database.execute(`DELETE FROM "${table}"`);
+    const now = await database.rows();
+    for (const table of [
+      "ControllerActions",
+      "IdentifierLogs",
+      "ModePeriods",
+      "EmployeesLockModes",
+      "UsersAuthLinks",
+    ])
+      expect(now.get(table)).toEqual([]);
+  });
+
+  test("every column that a model has reaches an old database", async () => {
+    await start();
+    for (const { definition } of Object.values(modelClasses))
+      expect(await columns(definition.name)).toEqual(expect.arrayContaining(Object.keys(definition.columns)));
+  });
+
+  test("a version between the known ones ends the start, one beyond them is left as it is", async () => {
+    await start();
+    const stamp = (name: string) => database.execute(`UPDATE "Versions" SET "version" = '${name}'`);
+    await stamp("v_1_11");
+    await expect(start()).rejects.toMatchObject({ status: "ERROR_INVALID_PARAMETER" });
+    await stamp("v_3_0");
+    await start();
+    expect(await version()).toEqual([{ version: "v_3_0" }]);
   });
 
   test("rows that refer to nothing stay, and the start goes on without the rule", async () => {

@@ -4,12 +4,12 @@ CREATE TABLE "Converters" (
   "address" VARCHAR(255) NOT NULL, "port" INTEGER NOT NULL, "connType" VARCHAR(255) NOT NULL,
   "type" VARCHAR(255), "serial" VARCHAR(255), "firmwareVersion" VARCHAR(255), "mode" VARCHAR(255),
   "status" VARCHAR(255) NOT NULL DEFAULT 'CREATED',
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Entities" (
   "id" :id, "name" VARCHAR(255) NOT NULL, "comment" VARCHAR(255), "color" VARCHAR(255),
   "isPeriodInheritance" BOOLEAN, "deletedDate" INTEGER, "state" INTEGER NOT NULL DEFAULT 0, "parentId" INTEGER,
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Controllers" (
   "id" :id, "idOnBus" INTEGER NOT NULL, "type" VARCHAR(255) NOT NULL, "name" VARCHAR(255),
@@ -19,32 +19,32 @@ CREATE TABLE "Controllers" (
   "utcTimeZoneId" INTEGER DEFAULT 0, "clearMemory" BOOLEAN NOT NULL DEFAULT false,
   "converterId" INTEGER NOT NULL REFERENCES "Converters" ("id") ON DELETE CASCADE ON UPDATE CASCADE,
   "entityId" INTEGER REFERENCES "Entities" ("id") ON DELETE SET NULL ON UPDATE CASCADE,
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "PassPoints" (
   "id" :id, "name" VARCHAR(255), "state" BOOLEAN NOT NULL DEFAULT false,
   "controllerId" INTEGER NOT NULL REFERENCES "Controllers" ("id") ON DELETE CASCADE ON UPDATE CASCADE,
   "insideEntityId" INTEGER REFERENCES "Entities" ("id") ON DELETE CASCADE,
   "outsideEntitysId" INTEGER REFERENCES "Entities" ("id") ON DELETE CASCADE,
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Departments" (
   "id" :id, "name" VARCHAR(255) NOT NULL, "comment" VARCHAR(255), "accessTypeSource" VARCHAR(255) NOT NULL,
-  "parentId" INTEGER NOT NULL DEFAULT 0, "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "parentId" INTEGER NOT NULL DEFAULT 0, "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Employees" (
   "id" :id, "fullName" VARCHAR(255) NOT NULL, "shortName" VARCHAR(255) DEFAULT '', "sex" INTEGER,
   "birthday" INTEGER, "position" VARCHAR(255) DEFAULT '', "personalNumber" VARCHAR(255), "comment" VARCHAR(255),
   "description" TEXT, "imgDist" VARCHAR(255), "accessTypeSource" VARCHAR(255) NOT NULL,
   "inGroup" BOOLEAN NOT NULL DEFAULT false, "isGuest" BOOLEAN NOT NULL DEFAULT true,
-  "state" INTEGER NOT NULL DEFAULT 0, "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "state" INTEGER NOT NULL DEFAULT 0, "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Identifiers" (
   "id" :id, "number" VARCHAR(255) NOT NULL, "pinCode" INTEGER, "modeType" INTEGER, "length" INTEGER,
   "validFrom" INTEGER, "validTo" INTEGER, "active" INTEGER, "accessTypeSource" VARCHAR(255),
   "isGuest" BOOLEAN NOT NULL DEFAULT false, "isActiveInTheZone" BOOLEAN DEFAULT false,
   "employeeId" INTEGER REFERENCES "Employees" ("id") ON DELETE CASCADE ON UPDATE CASCADE,
-  "identifierTypeId" INTEGER DEFAULT 2, "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "identifierTypeId" INTEGER DEFAULT 2, "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "IdentifierLogs" (
   "id" :id, "codeEvent" VARCHAR(255), "time" BIGINT, "patternAssets" VARCHAR(255), "user" VARCHAR(255),
@@ -63,7 +63,7 @@ CREATE TABLE "ControllerMemories" (
 CREATE INDEX "controller_memories_controller_id" ON "ControllerMemories" ("controllerId");
 CREATE TABLE "ControllerActions" (
   "id" :id, "accessType" JSON NOT NULL, "statusFlags" JSON NOT NULL,
-  "createdAt" TIMESTAMP NOT NULL DEFAULT CURRENT_TIMESTAMP, "identifierId" INTEGER NOT NULL,
+  "createdAt" TIMESTAMPTZ NOT NULL DEFAULT CURRENT_TIMESTAMP, "identifierId" INTEGER NOT NULL,
   "controllerId" INTEGER NOT NULL REFERENCES "Controllers" ("id") ON DELETE CASCADE ON UPDATE CASCADE
 );
 CREATE TABLE "ControllerEvents" (
@@ -71,7 +71,7 @@ CREATE TABLE "ControllerEvents" (
   "type_num" INTEGER NOT NULL, "flags" INTEGER, "time" INTEGER NOT NULL, "direction" INTEGER,
   "gmtOffsetId" INTEGER, "utcTimeZoneId" INTEGER,
   "controller_id" INTEGER NOT NULL REFERENCES "Controllers" ("id") ON DELETE CASCADE ON UPDATE CASCADE,
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "AccessGateWayEvents" (
   "id" :id, "number" BIGINT NOT NULL, "direction" INTEGER NOT NULL, "type" INTEGER NOT NULL, "time" INTEGER,
@@ -80,17 +80,17 @@ CREATE TABLE "AccessGateWayEvents" (
   "passPointId" INTEGER REFERENCES "PassPoints" ("id") ON DELETE SET NULL ON UPDATE CASCADE,
   "entityId" INTEGER REFERENCES "Entities" ("id") ON DELETE SET NULL ON UPDATE CASCADE,
   "identId" INTEGER REFERENCES "Identifiers" ("id") ON DELETE SET NULL ON UPDATE CASCADE,
-  "utcTimeZoneId" INTEGER, "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "utcTimeZoneId" INTEGER, "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "Users" (
   "id" :id, "login" VARCHAR(255) NOT NULL UNIQUE, "password" VARCHAR(255) NOT NULL, "fullName" VARCHAR(255),
   "shortName" VARCHAR(255), "imgDist" VARCHAR(255), "bio" TEXT, "email" VARCHAR(255), "role" VARCHAR(255),
   "lang" VARCHAR(255), "lastAuthorization" INTEGER, "deletedDate" INTEGER, "state" INTEGER NOT NULL DEFAULT 0,
-  "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "SystemSettings" (
   "id" :id, "dataType" VARCHAR(255) NOT NULL, "name" VARCHAR(255) NOT NULL, "value" VARCHAR(255) NOT NULL,
-  "groupId" INTEGER, "createdAt" TIMESTAMP NOT NULL, "updatedAt" TIMESTAMP NOT NULL
+  "groupId" INTEGER, "createdAt" TIMESTAMPTZ NOT NULL, "updatedAt" TIMESTAMPTZ NOT NULL
 );
 CREATE TABLE "SysLogEvents" (
   "id" :id, "time" BIGINT, "module" VARCHAR(255), "subModule" VARCHAR(255), "facility" VARCHAR(255),

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import pg from "pg";
-import { Sequelize, Transaction } from "sequelize";
+import { type QueryOptions, Sequelize, Transaction } from "sequelize";
 import sqlite3 from "sqlite3";
 import { Turns } from "../../utils/turns.ts";
 
@@ -49,6 +49,11 @@ export class Connection {
       ...options,
       logging: false,
       ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
+    });
+    // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
+    // A short one would take twice as long.
+    this.sequelize.addHook("beforeQuery", (options: QueryOptions & { tableNames?: string[] }) => {
+      if (options.raw) options.tableNames = [];
     });
   }
 

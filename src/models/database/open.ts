@@ -35,16 +35,14 @@ export async function openModels(
   ]);
   Object.assign(models, Object.fromEntries(opened), { connection });
 
+  const definitions = classes.map(([, { definition }]) => definition);
   const schema = new Schema(connection);
   const versions = succeeded(await new CreateConfiguration(migrations).run());
   const isNew = await isNewDatabase(schema);
   if (!isNew) await migrate(schema, versions, models.Version, goal);
   // All or nothing: a first start that is cut off here begins anew.
   await connection.transaction(async () => {
-    await createMissing(
-      schema,
-      classes.map(([, { definition }]) => definition),
-    );
+    await createMissing(schema, definitions);
     if (isNew) succeeded(await models.Version.versionUpdate(null, versions.at(-1)?.name as string));
   });
 

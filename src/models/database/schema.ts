@@ -4,7 +4,7 @@ import { Connection } from "./connection.ts";
 import type { Index } from "./table.ts";
 
 /** A table as it stands: its columns, and by the name of each index the columns of that index. */
-export interface StandingTable {
+interface StandingTable {
   readonly columns: Set<string>;
   readonly indexes: Map<string, string[]>;
 }
@@ -111,7 +111,7 @@ export class Schema {
     const copy = `${table}_copy`;
     const [definition = "", ...indexes] = (
       await this.select<"sql">(
-        `SELECT sql FROM sqlite_schema WHERE tbl_name = '${table}' AND sql IS NOT NULL ORDER BY type DESC`,
+        `SELECT sql FROM sqlite_schema WHERE tbl_name = '${table}' AND sql IS NOT NULL ORDER BY type = 'table' DESC`,
       )
     ).map(({ sql }) => sql);
     const columns = definition.slice(definition.indexOf("("), definition.lastIndexOf(")"));
