@@ -3,7 +3,7 @@ import type { Express } from "express";
 import { buildPipeline } from "./app/pipeline.ts";
 import { type CoreStep, coreSteps } from "./app/services.ts";
 import { __ResponseAction, initResponseActionClass } from "./core/global.ts";
-import { LanguageClass } from "./core/LanguageClass.ts";
+import { load as loadLanguages } from "./core/LanguageClass.ts";
 import type { Core } from "./core/registry.ts";
 import { type MessageKey, SystemMessage } from "./core/systemLogMessage.ts";
 import { SystemLogClass } from "./core/sytemLogClass.ts";
@@ -16,7 +16,7 @@ const log = new Log("APP", undefined);
 
 process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>", reason));
 
-const languages = new LanguageClass();
+const languages = loadLanguages();
 const systemLog = new SystemLogClass(models);
 initResponseActionClass(systemLog);
 
@@ -49,8 +49,8 @@ export class App {
     __ResponseAction.consoleLog(message);
   }
 
-  flushLogs(): Promise<void> {
-    return systemLog.flush();
+  stopLogs(): Promise<void> {
+    return systemLog.stop();
   }
 
   private initExpress(): BasicResponse {

@@ -54,7 +54,7 @@ async function giveUp(error: NodeJS.ErrnoException): Promise<void> {
   if (error.code === "EADDRINUSE") {
     app.report("PORT_IS_ALREADY_IS_USE", `  PORT: [${describeEndpoint(endpoint)}]`);
     // The journal is written in the background, and this is the entry that explains the end.
-    if (endsWithoutServer) await Promise.all([app.flushLogs(), delay(2500)]);
+    if (endsWithoutServer) await Promise.all([app.stopLogs(), delay(2500)]);
   } else if (error.code === "EACCES") log.error(`${describeEndpoint(endpoint)} requires elevated privileges`);
   else log.error(`${describeEndpoint(endpoint)} can't be listened on: ${error.message}`);
   if (endsWithoutServer) process.exit(1);
