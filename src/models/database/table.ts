@@ -77,6 +77,9 @@ const READ_BLOCK = 2000;
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
 
+/** Rows deleted at once: so many keep others from writing for some 250 ms. */
+const DELETE_BLOCK = 5000;
+
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
  * models would take twice as long and hold the event loop for it.
@@ -233,6 +236,17 @@ export class Table<C extends Columns> {
 
   async delete(where: Where<C> = {}): Promise<number> {
     return this.model.destroy(this.within({ where }));
+  }
+
+  /** Deletes the rows that come first, in steps between which others can write. */
+  async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    let deleted = 0;
+    for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
+      deleted += await this.delete({ id: ids } as WhereOptions);
+    }
+    return deleted;
   }
 
   private columnsOf(...types: unknown[]): string[] {
