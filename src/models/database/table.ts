@@ -16,7 +16,7 @@ import {
   allowedOrder,
   type Direction,
   type OrderTerm,
-  postgresOrder,
+  orderText,
   type RequestedOrder,
   reachedColumn,
 } from "./order.ts";
@@ -62,10 +62,16 @@ interface Sequence<Name> {
 
 /** What the lists of the browser ask for. */
 export interface PageQuery {
-  limit: number;
-  offset: number;
-  order: RequestedOrder;
+  limit?: number;
+  offset?: number;
+  order?: RequestedOrder;
   whereLike?: string;
+}
+
+type CompletePageQuery = PageQuery & Required<Pick<PageQuery, "limit" | "offset" | "order">>;
+
+export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
+  return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
@@ -73,6 +79,9 @@ const READ_BLOCK = 2000;
 
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
+
+/** Rows deleted at once: so many keep others from writing for some 250 ms. */
+const DELETE_BLOCK = 5000;
 
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
@@ -109,17 +118,18 @@ export class Table<C extends Columns> {
     });
   }
 
-  /** Every order ends with the id: without it pages overlap as soon as rows are changed. */
-  find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
-    const { order = [], columns, ...options } = page;
-    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
-    return this.read({
-      ...options,
-      attributes: columns && [...(columns as readonly string[])],
-      order: this.connection.isSqlite
-        ? terms
-        : terms.map((term) => postgresOrder(this.model, term, this.isFilled(term[0], page.where))),
-    });
+  /**
+   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
+   * come in blocks, too, so that the event loop goes on in between.
+   */
+  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
+    const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
+    const attributes = columns && ["id", ...(columns as readonly string[])];
+    const order = Sequelize.literal(await this.orderOf(page));
+    const block = Math.min(limit, READ_BLOCK);
+    const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
+    if (first.length < block || block === limit) return first;
+    return this.inOrderOf((await this.ids(where, order)).slice(offset, offset + limit), attributes);
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -169,7 +179,7 @@ export class Table<C extends Columns> {
    * columns that may be sorted by.
    */
   async page(
-    query: PageQuery,
+    query: CompletePageQuery,
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
   ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
@@ -185,6 +195,18 @@ export class Table<C extends Columns> {
         offset: query.offset,
       }),
     };
+  }
+
+  /** The number of rows for each combination of values, and the newest of them. */
+  async groups<Name extends keyof C & string>(
+    by: readonly Name[],
+    where?: Where<C>,
+  ): Promise<(Pick<Row<C>, Name> & { quantity: number; lastId: number })[]> {
+    const attributes: [Utils.Literal, string][] = [
+      [Sequelize.literal("COUNT(*)"), "quantity"],
+      [Sequelize.literal('MAX("id")'), "lastId"],
+    ];
+    return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
   /** Rows with the text in any of their string columns. */
@@ -234,15 +256,66 @@ export class Table<C extends Columns> {
     return this.model.destroy(this.within({ where }));
   }
 
+  /** Deletes the rows that come first, in steps between which others can write. */
+  async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    let deleted = 0;
+    for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
+      deleted += await this.delete({ id: ids } as WhereOptions);
+    }
+    return deleted;
+  }
+
   private columnsOf(...types: unknown[]): string[] {
     return this.columns.filter(([, { type }]) => types.includes(type)).map(([name]) => name);
   }
 
-  /** A condition on a column leaves out its empty values. */
-  private isFilled(column: string | Utils.Literal, where: unknown): boolean {
+  private async orderOf({ order = [], where }: Pick<Page<C>, "order" | "where">): Promise<string> {
+    const { isSqlite } = this.connection;
+    const filled = !isSqlite && (await this.isFilled(order[0]?.[0], where));
+    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
+    return orderText(this.model, terms, isSqlite, filled);
+  }
+
+  /** Whether no row has an empty value there. Where an index begins with the column, a look at it is worth it. */
+  private async isFilled(column: string | Utils.Literal | undefined, where: unknown): Promise<boolean> {
     if (typeof column !== "string") return false;
-    const condition = (where as Record<string, unknown> | undefined)?.[column];
-    return !this.definition.columns[column]?.allowNull || (condition ?? null) !== null;
+    const condition = (where as Record<string, unknown> | undefined)?.[column] ?? null;
+    if (!this.definition.columns[column]?.allowNull || condition !== null) return true;
+    const isIndexed = this.definition.indexes.some(({ fields }) => fields?.[0] === column);
+    const empty = { where: { [column]: null }, attributes: ["id"], limit: 1 };
+    return isIndexed && (await this.read(empty)).length === 0;
+  }
+
+  /** Of all matching rows in one value, which the database builds. */
+  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<number[]> {
+    const aggregate = this.connection.isSqlite ? "json_group_array" : "json_agg";
+    const list = Sequelize.literal(`${aggregate}("${this.name}"."id" ORDER BY ${order.val})`);
+    const options = this.within({
+      where,
+      attributes: [[list, "ids"]] as [Utils.Literal, string][],
+      raw: true,
+    });
+    const [{ ids }] = (await this.model.findAll(options)) as unknown as [{ ids: string | number[] | null }];
+    return typeof ids === "string" ? JSON.parse(ids) : (ids ?? []);
+  }
+
+  private async inOrderOf<Name extends keyof C>(
+    ids: readonly number[],
+    attributes?: string[],
+  ): Promise<Pick<Row<C>, Name>[]> {
+    const all: Pick<Row<C>, Name>[] = [];
+    for (let start = 0; start < ids.length; start += READ_BLOCK) {
+      const block = ids.slice(start, start + READ_BLOCK);
+      const rows = await this.read<Name | "id">({ where: { id: block }, attributes });
+      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
+      for (const id of block) {
+        const row = byId.get(id);
+        if (row) all.push(row);
+      }
+    }
+    return all;
   }
 
   private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
