@@ -35,27 +35,38 @@ export function orderText(
     const isFilled = isSqlite || column === "id" || (position === 0 && filled);
     const nulls = isFilled ? "" : direction === "ASC" ? " NULLS FIRST" : " NULLS LAST";
     const expression = typeof column === "string" ? reachedColumn(model, [column], isSqlite) : column.val;
-    return `${expression} ${direction}${nulls}`;
+    return `${expression} ${direction === "DESC" ? "DESC" : "ASC"}${nulls}`;
   });
   return written.join(", ");
 }
 
-/** The column at the end of a path of references, empty where the path ends early. */
+/**
+ * The column at the end of a path of references. A step "PassPoints.controllerId" goes the other way, to the first
+ * row there that refers to this one.
+ */
 export function reachedColumn(
   model: ModelStatic<Model>,
-  [column = "", ...rest]: readonly string[],
+  [step = "", ...rest]: readonly string[],
   isSqlite: boolean,
-  from = model.tableName,
+  depth = 0,
 ): string {
-  const cell = `"${from}"."${column}"`;
-  const { type, references } = model.rawAttributes[column] ?? {};
+  const here = depth === 0 ? model.tableName : `reached${depth}`;
   if (rest.length === 0) {
-    const isText = type instanceof DataTypes.STRING || type instanceof DataTypes.TEXT;
-    return isText && !isSqlite ? `${cell} COLLATE "C"` : cell;
+    if (!Object.hasOwn(model.rawAttributes, step)) throw new Error(`${model.name} has no column [${step}]`);
+    const cell = `"${here}"."${step}"`;
+    const type = model.rawAttributes[step]?.type;
+    const isText = [DataTypes.STRING, DataTypes.TEXT, DataTypes.JSON].some((Text) => type instanceof Text);
+    return isText && !isSqlite ? `${cell}::text COLLATE "C"` : cell;
   }
-  const { model: table } = references as { model: string };
+  const there = `reached${depth + 1}`;
+  const [table = "", key] = step.includes(".") ? step.split(".") : [referredTable(model, step)];
   const next = (model.sequelize as Sequelize).model(table);
-  const alias = `${from}.${column}`;
-  const value = reachedColumn(next, rest, isSqlite, alias);
-  return `(SELECT ${value} FROM "${table}" AS "${alias}" WHERE "${alias}"."id" = ${cell})`;
+  const value = reachedColumn(next, rest, isSqlite, depth + 1);
+  const link = key ? `"${there}"."${key}" = "${here}"."id"` : `"${there}"."id" = "${here}"."${step}"`;
+  return `(SELECT ${value} FROM "${table}" AS "${there}" WHERE ${link} ORDER BY "${there}"."id" LIMIT 1)`;
+}
+
+function referredTable(model: ModelStatic<Model>, column: string): string {
+  const references = model.rawAttributes[column]?.references as { model: string };
+  return references.model;
 }

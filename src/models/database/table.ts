@@ -46,7 +46,7 @@ export type Where<C extends Columns> = WhereOptions<Row<C>>;
 export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
 export interface Page<C extends Columns, Name extends keyof C = keyof C> {
-  /** All of them when absent. */
+  /** All of them when absent. The id always comes along. */
   columns?: readonly Name[];
   where?: Where<C>;
   order?: OrderBy<C>;
@@ -68,7 +68,7 @@ export interface PageQuery {
   whereLike?: string;
 }
 
-type CompletePageQuery = PageQuery & Required<Pick<PageQuery, "limit" | "offset" | "order">>;
+type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
 
 export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
   return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
@@ -122,7 +122,7 @@ export class Table<C extends Columns> {
    * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
    * come in blocks, too, so that the event loop goes on in between.
    */
-  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
+  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
     const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
     const attributes = columns && ["id", ...(columns as readonly string[])];
     const order = Sequelize.literal(await this.orderOf(page));
@@ -141,15 +141,25 @@ export class Table<C extends Columns> {
     return this.findOne({ id } as WhereOptions);
   }
 
+  /** To join rows in memory. */
+  async byId<Name extends keyof C = keyof C>(
+    ids: readonly (number | null)[],
+    columns?: readonly Name[],
+  ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
+    const where = { id: [...new Set(ids)] } as unknown as Where<C>;
+    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    return new Map(rows.map((row) => [row.id as number | null, row]));
+  }
+
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
   async *blocks<Name extends keyof C = keyof C>(
     where?: Where<C>,
     { columns, direction = "ASC" }: Sequence<Name> = {},
-  ): AsyncGenerator<Pick<Row<C>, Name>[]> {
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const beyond = direction === "ASC" ? Op.gt : Op.lt;
     let last: unknown;
     while (true) {
-      const rows = await this.read<Name | "id">({
+      const rows = await this.read<Name>({
         where: last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] },
         attributes: columns && ["id", ...(columns as readonly string[])],
         order: [["id", direction]],
@@ -164,8 +174,8 @@ export class Table<C extends Columns> {
   async findAll<Name extends keyof C = keyof C>(
     where?: Where<C>,
     sequence?: Sequence<Name>,
-  ): Promise<Pick<Row<C>, Name>[]> {
-    const all: Pick<Row<C>, Name>[] = [];
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
     for await (const rows of this.blocks(where, sequence)) for (const row of rows) all.push(row);
     return all;
   }
@@ -176,14 +186,17 @@ export class Table<C extends Columns> {
 
   /**
    * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
-   * columns that may be sorted by.
+   * columns that may be sorted by, and `searched` what is searched beside the string columns.
    */
   async page(
-    query: CompletePageQuery,
+    query: PageQuery & { order: RequestedOrder },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
+    searched: Utils.Literal[] = [],
   ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
-    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike)] } : where;
+    const found = query.whereLike
+      ? { [Op.and]: [where, this.contains(query.whereLike, ...searched)] }
+      : where;
     const recordsTotal = await this.count(where);
     return {
       recordsTotal,
@@ -209,20 +222,26 @@ export class Table<C extends Columns> {
     return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
-  /** Rows with the text in any of their string columns. */
-  contains(text: string): Where<C> {
-    const like = { [Op.like]: this.pattern(text) };
-    return { [Op.or]: this.columnsOf(DataTypes.STRING).map((name) => ({ [name]: like })) } as WhereOptions;
+  /** The fields of a record that are columns of this table. The id and the stamps are the database's business. */
+  ownFields<R extends object>(record: R): Omit<R, "id" | "createdAt" | "updatedAt"> {
+    const { id, createdAt, updatedAt, ...columns } = this.definition.columns;
+    const fields = Object.entries(record).filter(([name]) => Object.hasOwn(columns, name));
+    return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
   }
 
-  /** The pattern of texts that contain this one; its own wildcards work. */
-  pattern(text: string): string {
-    return `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%`;
+  /** Rows with the text in any of their string columns, or in one of the expressions. Its wildcards work. */
+  contains(text: string, ...expressions: Utils.Literal[]): Where<C> {
+    // To PostgreSQL alone a backslash means something in a pattern.
+    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    const columns = this.columnsOf(DataTypes.STRING).map((name) => ({ [name]: like }));
+    return {
+      [Op.or]: [...columns, ...expressions.map((expression) => Sequelize.where(expression, like))],
+    } as WhereOptions;
   }
 
   /**
    * The column at the end of a path of references, to sort and search by: `reached("converterId", "name")`. It is
-   * empty where the path ends early.
+   * empty where the path ends early. A step "PassPoints.controllerId" leads to the first row that refers to this one.
    */
   reached(...path: string[]): Utils.Literal {
     return Sequelize.literal(reachedColumn(this.model, path, this.connection.isSqlite));
@@ -232,13 +251,14 @@ export class Table<C extends Columns> {
     return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
   }
 
-  /** All or nothing, without the checks that the columns declare for single rows. */
-  async insertAll(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows);
+  /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
+  async insertAll(rows: readonly NewRow<C>[], { check = false } = {}): Promise<Row<C>[]> {
+    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows, check);
     return this.connection.transaction(async () => {
       const created: Row<C>[] = [];
       for (let start = 0; start < rows.length; start += WRITE_BLOCK)
-        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK))) created.push(row);
+        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK), check))
+          created.push(row);
       return created;
     });
   }
@@ -304,11 +324,11 @@ export class Table<C extends Columns> {
   private async inOrderOf<Name extends keyof C>(
     ids: readonly number[],
     attributes?: string[],
-  ): Promise<Pick<Row<C>, Name>[]> {
-    const all: Pick<Row<C>, Name>[] = [];
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
     for (let start = 0; start < ids.length; start += READ_BLOCK) {
       const block = ids.slice(start, start + READ_BLOCK);
-      const rows = await this.read<Name | "id">({ where: { id: block }, attributes });
+      const rows = await this.read<Name>({ where: { id: block }, attributes });
       const byId = new Map(rows.map((row) => [row.id as unknown, row]));
       for (const id of block) {
         const row = byId.get(id);
@@ -318,7 +338,8 @@ export class Table<C extends Columns> {
     return all;
   }
 
-  private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
+  private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
+    if (check) for (const row of rows) await this.model.build(row as Record<string, unknown>).validate();
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }
@@ -329,14 +350,14 @@ export class Table<C extends Columns> {
     return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
   }
 
-  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name>[]> {
+  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name | "id">[]> {
     const rows = (await this.model.findAll({ ...this.within(options), raw: true })) as unknown as Record<
       string,
       unknown
     >[];
     for (const row of rows)
       for (const [name, read] of this.cells) if (row[name] != null) row[name] = read(row[name]);
-    return rows as Pick<Row<C>, Name>[];
+    return rows as Pick<Row<C>, Name | "id">[];
   }
 
   private within<Options extends { where?: unknown }>(options: Options) {
