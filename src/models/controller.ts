@@ -200,6 +200,7 @@ export class Controller extends ExchangeableModel<Columns> {
       };
       const inZones = { entityId: { [Op.ne]: null } };
       const { recordsFiltered, data } = await this.table.page(query, sortable, inZones, [
+        ...(["type", "name", "desc", "state", "serial"] as const),
         sortable["Entity.name"],
         sortable["PassPoint.name"],
       ]);

@@ -6,7 +6,7 @@ import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { defineTable, type OrderBy, type Where } from "./database/table.ts";
+import { defineTable, type PageQuery } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
@@ -41,19 +41,13 @@ export type UserInfo = Partial<
   Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">
 >;
 
-export interface UsersQuery {
-  limit?: number;
-  offset?: number;
-  order?: OrderBy<Columns>;
-  whereLike?: string;
-}
-
 type Done = (error: unknown, user?: UserRecord | false) => void;
 
 /** The built-in administrator. */
 export const builtIn = { id: 1, login: "root" };
 const builtInInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
 
+const sortable = { id: "id", login: "login", email: "email", role: "role", lang: "lang" } as const;
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
 const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
@@ -104,7 +98,7 @@ export class User extends ExchangeableModel<Columns> {
   authByLink(urlLink: string | undefined): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!urlLink) return wrongIncomingData(urlLink);
-      const link = await this.models.UsersAuthLinks.findByUrl(urlLink);
+      const link = await this.models.UsersAuthLinks.table.findOne({ urlLink });
       const user = link && (await this.table.findById(link.userId));
       if (user?.state !== UserState.ACTIVE) return failure("ERROR_NOT_FOUND", "User is not found in system");
       return ok("Ok", withoutPassword(user));
@@ -199,18 +193,15 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** A page of all accounts but the caller's own. */
-  pull({ limit, offset, order, whereLike }: UsersQuery, callerId: number) {
+  pull({ limit, offset, order, whereLike }: Partial<PageQuery>, callerId: number) {
     return attempt(async () => {
       if (limit === undefined || offset === undefined || !order)
         return wrongIncomingData({ limit, offset, order }, callerId);
-      const others: Where<Columns> = { id: { [Op.ne]: callerId } };
-      const like = searched.map((name) => ({ [name]: { [Op.like]: `%${whereLike}%` } }));
-      const where = whereLike ? { ...others, [Op.or]: like } : others;
-      const recordsTotal = await this.table.count(others);
-      const recordsFiltered = whereLike ? await this.table.count(where) : recordsTotal;
-      const users = (await this.table.find({ where, limit, offset, order })).map(withoutPassword);
-      if (users.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
-      return ok("Pull data employees", { recordsFiltered, recordsTotal, users });
+      const query = { limit, offset, order, whereLike };
+      const others = { id: { [Op.ne]: callerId } };
+      const { data, ...totals } = await this.table.page(query, sortable, others, searched);
+      if (data.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
+      return ok("Pull data employees", { ...totals, users: data.map(withoutPassword) });
     }, reduceModelResponse);
   }
 

@@ -11,14 +11,14 @@ export function idOf(value: unknown): number {
   return wholeNumber(value) ?? 0;
 }
 
-export interface TableRequest<Column> {
-  /** Goes back as it came: by it the table knows which request is answered. */
-  draw: unknown;
-  limit?: number;
-  offset?: number;
-  /** Empty for a table without a sort column; missing when the direction makes no sense. */
-  order?: [Column, "ASC" | "DESC"][];
-  whereLike: string;
+export function cookieOf({ headers }: Request, name: string): string | undefined {
+  const start = `${name}=`;
+  const cookie = headers.cookie?.split(/; */).find((pair) => pair.startsWith(start));
+  return cookie?.slice(start.length);
+}
+
+export function hasBody({ headers }: Request): boolean {
+  return "transfer-encoding" in headers || Number(headers["content-length"]) > 0;
 }
 
 interface TableQuery {
@@ -30,21 +30,20 @@ interface TableQuery {
   columns?: Record<string, { data?: unknown } | undefined>;
 }
 
-/** The query of the browser's tables. `columns` tells by which column of the database each one of theirs is sorted. */
-export function tableRequest<Column>(
-  query: Request["query"],
-  columns: ReadonlyMap<unknown, Column>,
-): TableRequest<Column> {
-  const { draw, start, length, search, order, columns: shown }: TableQuery = query;
-  const { column, dir } = order?.[0] ?? {};
-  const sortedBy = columns.get(shown?.[column ?? ""]?.data);
-  const direction = String(dir).toUpperCase();
-  const isDirection = direction === "ASC" || direction === "DESC";
+/**
+ * The query of the browser's tables. `sortable` tells by which column of the database each one of theirs is sorted;
+ * only the first sort column counts. `draw` goes back as it came: by it the table knows which request is answered.
+ */
+export function tableRequest(query: Request["query"], sortable: ReadonlyMap<unknown, string>) {
+  const { draw, start, length, search, order, columns }: TableQuery = query;
+  const { column = "", dir } = order?.[0] ?? {};
+  const sortedBy = sortable.get(columns?.[column]?.data);
+  const terms: [column: string, direction: string][] = sortedBy ? [[sortedBy, String(dir)]] : [];
   return {
     draw,
     limit: wholeNumber(length),
     offset: wholeNumber(start),
-    order: sortedBy === undefined ? [] : isDirection ? [[sortedBy, direction]] : undefined,
+    order: terms,
     whereLike: typeof search?.value === "string" ? search.value : "",
   };
 }

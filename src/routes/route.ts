@@ -34,12 +34,18 @@ interface Logs {
   user?: string;
 }
 
-type Operation = (request: Request, journal: (interim: Answer) => void) => Answer | Promise<Answer>;
+interface Frame {
+  /** For cookies. The reply itself is written by the frame. */
+  response: Response;
+  /** Writes down what happened on the way. */
+  journal: (interim: Answer) => void;
+}
+
+type Operation = (request: Request, frame: Frame) => Answer | Promise<Answer>;
 
 /**
- * The frame of every route: runs the operation, makes the message of its outcome, writes the logs and replies. A
- * route says only what differs. An operation with more than one thing to report writes the first ones with
- * `journal`.
+ * What all routes have in common: it runs the operation, makes the message of its outcome, writes the logs and
+ * replies. A route says only what differs.
  */
 export function route(
   module: string,
@@ -50,9 +56,8 @@ export function route(
   const { journal, console, user }: Logs = typeof logs === "string" ? { journal: logs } : logs;
   return async (request, response, next) => {
     const props = { module, subModule, user: user ?? (request.user?.login || "-") };
-    const answer = await run(operation, request, (interim) =>
-      __ResponseAction.systemLog(messageOf(interim, props)),
-    );
+    const note = (interim: Answer) => __ResponseAction.systemLog(messageOf(interim, props));
+    const answer = await run(operation, request, { response, journal: note });
     const message = messageOf(answer, props);
     const isDue = (extent?: Extent) => extent === "always" || (extent === "failures" && message.code !== 200);
     if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
@@ -81,12 +86,23 @@ function messageOf({ key, text, details = "", data = {} }: Answer, props: Messag
 
 type Outcome = MessageKey | readonly [key: MessageKey, details: string];
 
-/** The answer that goes with the status of a result. A status that isn't listed has the general message. */
+/** The answer that goes with the status of a result. */
 export function answerTo(
   { status }: BasicResponse,
   outcomes: Partial<Record<ResultStatus, Outcome>>,
+  otherwise: Outcome = "DEFAULT_MESSAGE",
 ): Answer {
-  const outcome = outcomes[status] ?? "DEFAULT_MESSAGE";
+  const outcome = outcomes[status] ?? otherwise;
   const [key, details] = typeof outcome === "string" ? [outcome] : outcome;
   return { key, details };
+}
+
+/* What follows the text of a message that tells of a failed result. */
+
+export function because({ message }: BasicResponse): string {
+  return `  MESSAGE: [${message}]`;
+}
+
+export function withStatus({ status, message }: BasicResponse): string {
+  return `  STATUS: [${status}] MESSAGE: [${message}]`;
 }

@@ -1,4 +1,9 @@
-import { DataTypes, type ModelAttributeColumnOptions, type ModelValidateOptions } from "sequelize";
+import {
+  DataTypes,
+  type ModelAttributeColumnOptions,
+  type ModelAttributeColumnReferencesOptions,
+  type ModelValidateOptions,
+} from "sequelize";
 
 /**
  * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
@@ -94,3 +99,15 @@ export const stamps = {
   createdAt: date({ required: true, default: undefined }),
   updatedAt: date({ required: true, default: undefined }),
 };
+
+/** A copy for the database layer, which writes into what it is given. The columns themselves serve several databases. */
+export function attributesOf(columns: Columns): Record<string, ModelAttributeColumnOptions> {
+  return Object.fromEntries(Object.entries(columns).map(([name, column]) => [name, { ...column }]));
+}
+
+/** The tables that a table with these columns refers to. */
+export function targetsOf(columns: Columns): string[] {
+  return Object.values(columns).flatMap(({ references }) =>
+    references ? [(references as ModelAttributeColumnReferencesOptions).model as string] : [],
+  );
+}

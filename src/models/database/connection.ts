@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import pg from "pg";
-import { Sequelize, Transaction } from "sequelize";
+import { type QueryOptions, Sequelize, Transaction } from "sequelize";
 import sqlite3 from "sqlite3";
 import { Turns } from "../../utils/turns.ts";
 
@@ -40,11 +40,20 @@ export class Connection {
   private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
   private readonly turns = new Turns();
 
-  constructor(readonly engine: Engine) {
+  constructor(
+    readonly engine: Engine,
+    options: { foreignKeys?: boolean } = {},
+  ) {
     this.sequelize = new Sequelize({
       ...engine,
+      ...options,
       logging: false,
       ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
+    });
+    // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
+    // A short one would take twice as long.
+    this.sequelize.addHook("beforeQuery", (options: QueryOptions & { tableNames?: string[] }) => {
+      if (options.raw) options.tableNames = [];
     });
   }
 

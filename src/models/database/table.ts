@@ -1,7 +1,6 @@
 import {
   DataTypes,
   type FindOptions,
-  type IndexesOptions,
   type Model,
   type ModelStatic,
   Op,
@@ -9,7 +8,7 @@ import {
   type Utils,
   type WhereOptions,
 } from "sequelize";
-import type { Columns, NewRow, Row } from "./columns.ts";
+import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
 import { Conditions } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
 import {
@@ -21,19 +20,23 @@ import {
   reachedColumn,
 } from "./order.ts";
 
-type Index<C extends Columns> = (keyof C & string)[] | { name: string; fields: (keyof C & string)[] };
+/** Without a name it gets one after its table and columns. */
+export interface Index<Name extends string = string> {
+  name?: string;
+  fields: Name[];
+}
 
 export interface TableDefinition<C extends Columns> {
   readonly name: string;
   readonly columns: C;
-  readonly indexes: readonly IndexesOptions[];
+  readonly indexes: readonly Index[];
 }
 
 /** Each reference gets an index of its own, unless one of the given ones begins with it. */
 export function defineTable<C extends Columns>(
   name: string,
   columns: C,
-  ...indexes: Index<C>[]
+  ...indexes: (Index<keyof C & string> | (keyof C & string)[])[]
 ): TableDefinition<C> {
   const given = indexes.map((index) => (Array.isArray(index) ? { fields: index } : index));
   const references = Object.keys(columns).filter(
@@ -109,12 +112,9 @@ export class Table<C extends Columns> {
       new Set(this.columnsOf(DataTypes.INTEGER, DataTypes.BIGINT)),
       connection.isSqlite,
     );
-    // The layer writes into the attributes that it is given, and a definition serves several databases.
-    const attributes = Object.fromEntries(this.columns.map(([name, column]) => [name, { ...column }]));
-    this.model = connection.sequelize.define(definition.name, attributes, {
+    this.model = connection.sequelize.define(definition.name, attributesOf(definition.columns), {
       tableName: definition.name,
-      timestamps: "updatedAt" in attributes,
-      indexes: [...definition.indexes],
+      timestamps: "updatedAt" in definition.columns,
     });
   }
 
@@ -186,17 +186,15 @@ export class Table<C extends Columns> {
 
   /**
    * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
-   * columns that may be sorted by, and `searched` what is searched beside the string columns.
+   * columns that may be sorted by, `searched` those that are looked through.
    */
   async page(
     query: PageQuery & { order: RequestedOrder },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
-    searched: Utils.Literal[] = [],
+    searched?: readonly OrderTerm<keyof C & string>[0][],
   ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
-    const found = query.whereLike
-      ? { [Op.and]: [where, this.contains(query.whereLike, ...searched)] }
-      : where;
+    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
     const recordsTotal = await this.count(where);
     return {
       recordsTotal,
@@ -229,14 +227,17 @@ export class Table<C extends Columns> {
     return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
   }
 
-  /** Rows with the text in any of their string columns, or in one of the expressions. Its wildcards work. */
-  contains(text: string, ...expressions: Utils.Literal[]): Where<C> {
-    // To PostgreSQL alone a backslash means something in a pattern.
+  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  contains(
+    text: string,
+    columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
+  ): Where<C> {
+    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
     const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
-    const columns = this.columnsOf(DataTypes.STRING).map((name) => ({ [name]: like }));
-    return {
-      [Op.or]: [...columns, ...expressions.map((expression) => Sequelize.where(expression, like))],
-    } as WhereOptions;
+    const found = columns.map((column) =>
+      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+    );
+    return { [Op.or]: found } as WhereOptions;
   }
 
   /**

@@ -1,0 +1,14 @@
+/** The controllers behind a converter: what is known of them, and everything that is done with them. */
+export { invokeClearAllresources, invokeSyncIdentifiers } from "./controller/synchronisation.ts";
+export type {
+  Bus,
+  Controller,
+  ControllerInfo,
+  ControllerManager,
+  ControllerServices,
+  Line,
+  LockTimes,
+  Passport,
+  ScanRecord,
+} from "./controller/types.ts";
+export { ControllerBusyOperations, ControllerConnSt } from "./controller/types.ts";
