@@ -1,5 +1,5 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
-export { invokeClearAllresources, invokeSyncIdentifiers } from "./controller/synchronisation.ts";
+export * from "./controller/synchronisation.ts";
 export type {
   Bus,
   Controller,
@@ -8,6 +8,7 @@ export type {
   ControllerServices,
   Line,
   LockTimes,
+  ModeValues,
   Passport,
   ScanRecord,
 } from "./controller/types.ts";

@@ -1,6 +1,6 @@
+import "../../test/support/workingDirectory.ts";
 import {
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -8,16 +8,11 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, it, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
 import { type LineResult, VantelClient, type WriteResult } from "./line/vantelClient.ts";
+import * as trace from "./protocolTrace.ts";
 
-/* Traces lie below the working directory, which is fixed when the module is loaded. */
-const home = process.cwd();
-const data = mkdtempSync(join(tmpdir(), "trace-"));
-process.chdir(data);
-const trace = await import("./protocolTrace.ts");
 const folder = join(process.cwd(), "logs/ProtocolTrace");
 
 beforeEach(() => {
@@ -30,11 +25,6 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
   rmSync(folder, { recursive: true, force: true });
-});
-
-afterAll(() => {
-  process.chdir(home);
-  rmSync(data, { recursive: true });
 });
 
 /** The lines of a trace, once all of them are on the disk. */

@@ -2,20 +2,11 @@ import type { Models } from "../../models/registry.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import type { AccessGateWayClass } from "../accessGatewayClass.ts";
 import type { ControllerStates } from "../controllersTypes.ts";
-import type { ConverterStatus, LineType } from "../vantelTypes.ts";
+import type { VantelClient } from "../vantelClient.ts";
 import type { ClearFlagsClass, Resources } from "./synchronisation.ts";
 
 /** One connection of a converter's line. It carries one exchange at a time; once closed, it refuses all others. */
-export interface Line {
-  readonly connState: ConverterStatus;
-  readonly props: { readonly type: LineType };
-  write(
-    data: Uint8Array | string,
-    withResp?: boolean,
-    timeout?: number,
-    findReply?: (received: Uint8Array) => Uint8Array | undefined,
-  ): Promise<{ status: BasicResponse["status"]; message: string; payload?: unknown }>;
-}
+export type Line = Pick<VantelClient, "connState" | "props" | "write">;
 
 /** The way to the controllers of a converter. Every run on a controller takes it: `run(controller, bus, …)`. */
 export interface Bus {

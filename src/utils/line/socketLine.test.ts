@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { connect, createServer, type Server, type Socket } from "node:net";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TcpClient } from "../tcpClient.ts";
 import { TcpServerClient } from "../tcpServerClient.ts";
 import type { VantelClient } from "./vantelClient.ts";
@@ -35,6 +35,7 @@ describe.each([
   });
 
   afterEach(async () => {
+    vi.useRealTimers();
     await line.close();
     peer.destroy();
     server.close();
@@ -83,6 +84,18 @@ describe.each([
     expect(await reply).toMatchObject({ status: "ERROR_TIMEOUT", message: "Write data timeout" });
     clearInterval(chatter);
   });
+
+  it.each([0, Number.NaN, undefined])(
+    "takes the default time for a reply when it is given %s",
+    async (timeout) => {
+      vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+      const reply = line.write(request, true, timeout);
+      await once(peer, "data");
+      vi.advanceTimersByTime(2499);
+      await send("in time");
+      expect(await reply).toMatchObject({ status: "OK" });
+    },
+  );
 
   it("gives up a converter that has left five requests in a row unanswered", async () => {
     const timeout = { status: "ERROR_TIMEOUT", message: "Write data timeout", payload: null };

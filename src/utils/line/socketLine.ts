@@ -4,7 +4,7 @@ import { type LineResult, VantelClient, type WriteResult } from "./vantelClient.
 
 const DEF_RETRY_QTY_AFTER_TIMEOUT = 3;
 
-/** Any host can dial in, and firmware loaders read this much at most. */
+/** What may come in between two writes. Any host can dial in, and would otherwise fill the memory. */
 const MAX_RECEIVED = 1024 * 1024;
 
 const ignoreError = () => {};
@@ -62,7 +62,7 @@ export abstract class SocketLine extends VantelClient {
   protected override receive(chunk: Buffer): void {
     this.tmQty = 0;
     if ((this.reciveBuffer?.length ?? 0) + chunk.length > MAX_RECEIVED)
-      this.fail(new Error("Too much data without a request"));
+      this.fail(new Error("Too much data between two requests"));
     else super.receive(chunk);
   }
 
