@@ -15,7 +15,7 @@ import {
   allowedOrder,
   type Direction,
   type OrderTerm,
-  postgresOrder,
+  orderText,
   type RequestedOrder,
   reachedColumn,
 } from "./order.ts";
@@ -49,7 +49,7 @@ export type Where<C extends Columns> = WhereOptions<Row<C>>;
 export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
 export interface Page<C extends Columns, Name extends keyof C = keyof C> {
-  /** All of them when absent. */
+  /** All of them when absent. The id always comes along. */
   columns?: readonly Name[];
   where?: Where<C>;
   order?: OrderBy<C>;
@@ -65,10 +65,16 @@ interface Sequence<Name> {
 
 /** What the lists of the browser ask for. */
 export interface PageQuery {
-  limit: number;
-  offset: number;
-  order: RequestedOrder;
+  limit?: number;
+  offset?: number;
+  order?: RequestedOrder;
   whereLike?: string;
+}
+
+type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
+
+export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
+  return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
@@ -76,6 +82,9 @@ const READ_BLOCK = 2000;
 
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
+
+/** Rows deleted at once: so many keep others from writing for some 250 ms. */
+const DELETE_BLOCK = 5000;
 
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
@@ -109,17 +118,18 @@ export class Table<C extends Columns> {
     });
   }
 
-  /** Every order ends with the id: without it pages overlap as soon as rows are changed. */
-  find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
-    const { order = [], columns, ...options } = page;
-    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
-    return this.read({
-      ...options,
-      attributes: columns && [...(columns as readonly string[])],
-      order: this.connection.isSqlite
-        ? terms
-        : terms.map((term) => postgresOrder(this.model, term, this.isFilled(term[0], page.where))),
-    });
+  /**
+   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
+   * come in blocks, too, so that the event loop goes on in between.
+   */
+  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
+    const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
+    const attributes = columns && ["id", ...(columns as readonly string[])];
+    const order = Sequelize.literal(await this.orderOf(page));
+    const block = Math.min(limit, READ_BLOCK);
+    const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
+    if (first.length < block || block === limit) return first;
+    return this.inOrderOf((await this.ids(where, order)).slice(offset, offset + limit), attributes);
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -131,15 +141,25 @@ export class Table<C extends Columns> {
     return this.findOne({ id } as WhereOptions);
   }
 
+  /** To join rows in memory. */
+  async byId<Name extends keyof C = keyof C>(
+    ids: readonly (number | null)[],
+    columns?: readonly Name[],
+  ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
+    const where = { id: [...new Set(ids)] } as unknown as Where<C>;
+    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    return new Map(rows.map((row) => [row.id as number | null, row]));
+  }
+
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
   async *blocks<Name extends keyof C = keyof C>(
     where?: Where<C>,
     { columns, direction = "ASC" }: Sequence<Name> = {},
-  ): AsyncGenerator<Pick<Row<C>, Name>[]> {
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const beyond = direction === "ASC" ? Op.gt : Op.lt;
     let last: unknown;
     while (true) {
-      const rows = await this.read<Name | "id">({
+      const rows = await this.read<Name>({
         where: last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] },
         attributes: columns && ["id", ...(columns as readonly string[])],
         order: [["id", direction]],
@@ -154,8 +174,8 @@ export class Table<C extends Columns> {
   async findAll<Name extends keyof C = keyof C>(
     where?: Where<C>,
     sequence?: Sequence<Name>,
-  ): Promise<Pick<Row<C>, Name>[]> {
-    const all: Pick<Row<C>, Name>[] = [];
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
     for await (const rows of this.blocks(where, sequence)) for (const row of rows) all.push(row);
     return all;
   }
@@ -169,10 +189,10 @@ export class Table<C extends Columns> {
    * columns that may be sorted by, `searched` those that are looked through.
    */
   async page(
-    query: PageQuery,
+    query: PageQuery & { order: RequestedOrder },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
-    searched?: readonly (keyof C & string)[],
+    searched?: readonly OrderTerm<keyof C & string>[0][],
   ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
     const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
     const recordsTotal = await this.count(where);
@@ -188,20 +208,41 @@ export class Table<C extends Columns> {
     };
   }
 
-  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
-  contains(text: string, columns: readonly string[] = this.columnsOf(DataTypes.STRING)): Where<C> {
-    const like = { [Op.like]: this.pattern(text) };
-    return { [Op.or]: columns.map((name) => ({ [name]: like })) } as WhereOptions;
+  /** The number of rows for each combination of values, and the newest of them. */
+  async groups<Name extends keyof C & string>(
+    by: readonly Name[],
+    where?: Where<C>,
+  ): Promise<(Pick<Row<C>, Name> & { quantity: number; lastId: number })[]> {
+    const attributes: [Utils.Literal, string][] = [
+      [Sequelize.literal("COUNT(*)"), "quantity"],
+      [Sequelize.literal('MAX("id")'), "lastId"],
+    ];
+    return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
-  /** The pattern of texts that contain this one; its own wildcards work. */
-  pattern(text: string): string {
-    return `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%`;
+  /** The fields of a record that are columns of this table. The id and the stamps are the database's business. */
+  ownFields<R extends object>(record: R): Omit<R, "id" | "createdAt" | "updatedAt"> {
+    const { id, createdAt, updatedAt, ...columns } = this.definition.columns;
+    const fields = Object.entries(record).filter(([name]) => Object.hasOwn(columns, name));
+    return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
+  }
+
+  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  contains(
+    text: string,
+    columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
+  ): Where<C> {
+    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
+    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    const found = columns.map((column) =>
+      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+    );
+    return { [Op.or]: found } as WhereOptions;
   }
 
   /**
    * The column at the end of a path of references, to sort and search by: `reached("converterId", "name")`. It is
-   * empty where the path ends early.
+   * empty where the path ends early. A step "PassPoints.controllerId" leads to the first row that refers to this one.
    */
   reached(...path: string[]): Utils.Literal {
     return Sequelize.literal(reachedColumn(this.model, path, this.connection.isSqlite));
@@ -211,13 +252,14 @@ export class Table<C extends Columns> {
     return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
   }
 
-  /** All or nothing, without the checks that the columns declare for single rows. */
-  async insertAll(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows);
+  /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
+  async insertAll(rows: readonly NewRow<C>[], { check = false } = {}): Promise<Row<C>[]> {
+    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows, check);
     return this.connection.transaction(async () => {
       const created: Row<C>[] = [];
       for (let start = 0; start < rows.length; start += WRITE_BLOCK)
-        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK))) created.push(row);
+        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK), check))
+          created.push(row);
       return created;
     });
   }
@@ -235,18 +277,70 @@ export class Table<C extends Columns> {
     return this.model.destroy(this.within({ where }));
   }
 
+  /** Deletes the rows that come first, in steps between which others can write. */
+  async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    let deleted = 0;
+    for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
+      deleted += await this.delete({ id: ids } as WhereOptions);
+    }
+    return deleted;
+  }
+
   private columnsOf(...types: unknown[]): string[] {
     return this.columns.filter(([, { type }]) => types.includes(type)).map(([name]) => name);
   }
 
-  /** A condition on a column leaves out its empty values. */
-  private isFilled(column: string | Utils.Literal, where: unknown): boolean {
-    if (typeof column !== "string") return false;
-    const condition = (where as Record<string, unknown> | undefined)?.[column];
-    return !this.definition.columns[column]?.allowNull || (condition ?? null) !== null;
+  private async orderOf({ order = [], where }: Pick<Page<C>, "order" | "where">): Promise<string> {
+    const { isSqlite } = this.connection;
+    const filled = !isSqlite && (await this.isFilled(order[0]?.[0], where));
+    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
+    return orderText(this.model, terms, isSqlite, filled);
   }
 
-  private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
+  /** Whether no row has an empty value there. Where an index begins with the column, a look at it is worth it. */
+  private async isFilled(column: string | Utils.Literal | undefined, where: unknown): Promise<boolean> {
+    if (typeof column !== "string") return false;
+    const condition = (where as Record<string, unknown> | undefined)?.[column] ?? null;
+    if (!this.definition.columns[column]?.allowNull || condition !== null) return true;
+    const isIndexed = this.definition.indexes.some(({ fields }) => fields?.[0] === column);
+    const empty = { where: { [column]: null }, attributes: ["id"], limit: 1 };
+    return isIndexed && (await this.read(empty)).length === 0;
+  }
+
+  /** Of all matching rows in one value, which the database builds. */
+  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<number[]> {
+    const aggregate = this.connection.isSqlite ? "json_group_array" : "json_agg";
+    const list = Sequelize.literal(`${aggregate}("${this.name}"."id" ORDER BY ${order.val})`);
+    const options = this.within({
+      where,
+      attributes: [[list, "ids"]] as [Utils.Literal, string][],
+      raw: true,
+    });
+    const [{ ids }] = (await this.model.findAll(options)) as unknown as [{ ids: string | number[] | null }];
+    return typeof ids === "string" ? JSON.parse(ids) : (ids ?? []);
+  }
+
+  private async inOrderOf<Name extends keyof C>(
+    ids: readonly number[],
+    attributes?: string[],
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
+    for (let start = 0; start < ids.length; start += READ_BLOCK) {
+      const block = ids.slice(start, start + READ_BLOCK);
+      const rows = await this.read<Name>({ where: { id: block }, attributes });
+      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
+      for (const id of block) {
+        const row = byId.get(id);
+        if (row) all.push(row);
+      }
+    }
+    return all;
+  }
+
+  private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
+    if (check) for (const row of rows) await this.model.build(row as Record<string, unknown>).validate();
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }
@@ -257,14 +351,14 @@ export class Table<C extends Columns> {
     return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
   }
 
-  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name>[]> {
+  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name | "id">[]> {
     const rows = (await this.model.findAll({ ...this.within(options), raw: true })) as unknown as Record<
       string,
       unknown
     >[];
     for (const row of rows)
       for (const [name, read] of this.cells) if (row[name] != null) row[name] = read(row[name]);
-    return rows as Pick<Row<C>, Name>[];
+    return rows as Pick<Row<C>, Name | "id">[];
   }
 
   private within<Options extends { where?: unknown }>(options: Options) {
