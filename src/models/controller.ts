@@ -40,7 +40,11 @@ const columns = {
   state: string(),
   /** Entry and exit are swapped. */
   inverseDirection: boolean({ required: true }),
-  serial: string({ unique: true, refuse: ifEmpty("serial") }),
+  /** Several may have none, but nobody has an empty one. */
+  serial: string({
+    unique: true,
+    refuse: (value) => (value === "" ? "'serial' is null or empty" : undefined),
+  }),
   /* Door times in seconds. */
   lockOpenTime: integer({ default: 4 }),
   waitForOpenTime: integer({ default: 4 }),
