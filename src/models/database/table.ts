@@ -340,7 +340,9 @@ export class Table<C extends Columns> {
   }
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
-    if (check) for (const row of rows) await this.model.build(row as Record<string, unknown>).validate();
+    const stampedLater = { skip: ["createdAt", "updatedAt"] };
+    if (check)
+      for (const row of rows) await this.model.build(row as Record<string, unknown>).validate(stampedLater);
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }
