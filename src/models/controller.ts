@@ -349,8 +349,9 @@ export class Controller extends ExchangeableModel<Columns> {
       const controller = await this.table.findById(id);
       if (!controller)
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
-      await this.models.ControllerEvent.deleteAllEvents(controller.id);
-      const { ModePeriods, ControllerMemory } = this.models;
+      const { ControllerEvent, AccessGateWayEvent, ModePeriods, ControllerMemory } = this.models;
+      await ControllerEvent.deleteAllEvents(controller.id);
+      await AccessGateWayEvent.releaseController(controller.id);
       await this.table.connection.transaction(async () => {
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });
