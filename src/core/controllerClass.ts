@@ -1,4 +1,5 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
+export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export * from "./controller/synchronisation.ts";
 export type {
   Bus,
