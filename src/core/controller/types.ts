@@ -164,7 +164,7 @@ export interface ControllerProps {
   readonly modes: ControllerModes;
   /** Takes over the given modes that differ, at once, and then stores them. */
   updateModes(modes: Pick<ModeValues, "blockMode" | "fireMode" | "securMode">): Promise<BasicResponse>;
-  /** Lets a controller that follows the site's time zone change with it. */
+  /** Lets a controller that follows the site's time zone change with it, and repeats a look-up that failed. */
   timeZoneCheck(): Promise<void>;
 }
 
