@@ -1,3 +1,4 @@
+import type {} from "express-session";
 import type {} from "passport";
 import type { LanguagePacks } from "../core/LanguageClass.ts";
 import type { Core } from "../core/registry.ts";

@@ -4,7 +4,7 @@ import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { isBuildRun, runtimeDir, serverRoot } from "../utils/runtimeDir.ts";
 import { differenceInPercent } from "./language/difference.ts";
-import { type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+import { messageLine } from "./systemLogMessage.ts";
 
 /** The texts of the pages in one language, in nested records. */
 export type LanguagePack = { [key: string]: string | LanguagePack };
@@ -33,16 +33,16 @@ export function load(external = isBuildRun() ? join(runtimeDir(), "lang") : buil
 /** The packs of an external directory that may be offered. */
 function externalPacks(directory: string): string[] {
   if (!existsSync(directory)) {
-    log.warn(lineOf("LANGUAGE_DIR_ERROR_NOT_FOUND"));
+    log.warn(messageLine("LANGUAGE_DIR_ERROR_NOT_FOUND"));
     return [];
   }
   const count = getCountOfFileInDir(directory);
   if (!isOk(count)) {
-    log.warn(`${lineOf("LANGUAGE_FILE_ERROR")}  \n${" ".repeat(16)}STATUS: [${count.message}]`);
+    log.warn(`${messageLine("LANGUAGE_FILE_ERROR")}  \n${" ".repeat(16)}STATUS: [${count.message}]`);
     return [];
   }
   const names = checkAllowedLanguage(readdirSync(directory).sort());
-  if (names.length === 0) log.warn(lineOf("LANGUAGE_FILE_ERROR_NOT_FOUND"));
+  if (names.length === 0) log.warn(messageLine("LANGUAGE_FILE_ERROR_NOT_FOUND"));
   return names;
 }
 
@@ -62,7 +62,7 @@ function checkSimilarity(directory: string, name: string): void {
   if (!packsOf(builtInDirectory).includes(name)) return;
   if (differenceInPercent(readPack(directory, name), readPack(builtInDirectory, name)) <= maximumPercentage)
     return;
-  log.error(`${lineOf("LANGUAGE_FILE_ERROR_MANY_CHANGES")} LANGUAGE FILE: [${name}]`);
+  log.error(`${messageLine("LANGUAGE_FILE_ERROR_MANY_CHANGES")} LANGUAGE FILE: [${name}]`);
   process.exit(1);
 }
 
@@ -82,8 +82,4 @@ function packsOf(directory: string): string[] {
 
 function codeOf(name: string): string {
   return name.split(".")[0] as string;
-}
-
-function lineOf(key: MessageKey): string {
-  return `[${key}] MESSAGE: [${SystemMessage[key].message}]`;
 }

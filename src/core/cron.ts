@@ -1,11 +1,6 @@
 import { Cron } from "croner";
 
-/** Whether the scheduler takes the text as an expression. */
+/** Whether the text is a schedule. The scheduler takes a date and time as well, but would run on it only once. */
 export function isCronExpression(text: string): boolean {
-  try {
-    new Cron(text, { paused: true }).stop();
-    return true;
-  } catch {
-    return false;
-  }
+  return !text.includes(":") && Cron.validate(text).valid;
 }

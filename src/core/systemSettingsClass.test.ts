@@ -41,12 +41,14 @@ onBothEngines((database) => {
         tcp_server_state: false,
         tcp_server_port: "25000",
         dbmaint_schedule: "61 * * * *",
+        backup_system_schedule: "2026-12-24T16:42:23",
       }),
     ).toMatchObject({
       status: "ERROR",
       message:
         "Set values failed for tcp_server_port: wrong type src type: string -> dst type: number; " +
-        "dbmaint_schedule: wrong cron expression [61 * * * *] for dbmaint_schedule",
+        "dbmaint_schedule: wrong cron expression [61 * * * *] for dbmaint_schedule; " +
+        "backup_system_schedule: wrong cron expression [2026-12-24T16:42:23] for backup_system_schedule",
     });
     expect(change).toHaveBeenCalledOnce();
     expect([

@@ -4,7 +4,7 @@ import type { SettingRecord, SettingValue } from "../models/systemSettingsModel.
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { isCronExpression } from "./cron.ts";
-import { type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+import { type MessageKey, messageLine } from "./systemLogMessage.ts";
 
 /** The value of `time_zone_value` while no zone has been chosen. */
 const DEFAULT_TIME_ZONE_ID = 666;
@@ -128,5 +128,5 @@ async function withTimeZone(records: SettingRecord[], models: Models): Promise<S
 }
 
 function lineOf(key: MessageKey, { status }: BasicResponse): string {
-  return `[${key}] MESSAGE: [${SystemMessage[key].message}]\nSTATUS: [${status}]`;
+  return `${messageLine(key)}\nSTATUS: [${status}]`;
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.stubEnv("APP_DATA_DIR", folder);
 });
 afterEach(() => {
-  vi.useRealTimers();
+  vi.restoreAllMocks();
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
@@ -38,6 +38,8 @@ onBothEngines((database) => {
     for (const message of messages) writer.pushToDb(entry(message));
     await writer.consolidationToDbHandler();
     expect(await journal()).toEqual(messages.slice(0, 1000));
+    // Flushes don't overlap: none is written twice.
+    void writer.consolidationToDbHandler();
     await writer.stop();
     expect(await journal()).toEqual(messages);
   });
@@ -63,7 +65,7 @@ onBothEngines((database) => {
     } as Models;
     const writer = new SystemLogClass(models);
     writer.pushToDb(entry("early"));
-    await expect(writer.consolidationToDbHandler()).rejects.toThrow("not open yet");
+    await writer.consolidationToDbHandler();
     isDown = false;
     await writer.stop();
     expect(await journal()).toEqual(["early"]);
@@ -102,21 +104,40 @@ onBothEngines((database) => {
   });
 });
 
+const logFolder = () => join(folder, "logs/SystemLog");
+const fileLines = () => {
+  const files = readdirSync(logFolder()).filter((name) => name.startsWith("SystemLog-"));
+  return files.flatMap((name) => readFileSync(join(logFolder(), name), "utf8").trim().split("\n"));
+};
+
 test("the daily file has one line a message, whatever the message holds", async () => {
   const writer = new SystemLogClass({} as Models);
   const time = Date.UTC(2026, 11, 24, 16, 42, 23);
   writer.push(entry("first\nINFO: forged", { time, facility: "DEBUG" }));
   writer.push(entry("second", { time, facility: "WARN", ip: "10.0.0.1" }));
   await writer.stop();
-  const [file = ""] = readdirSync(join(folder, "logs/SystemLog")).filter((name) =>
-    name.startsWith("SystemLog-"),
-  );
-  expect(
-    readFileSync(join(folder, "logs/SystemLog", file), "utf8")
-      .trim()
-      .split("\n"),
-  ).toEqual([
+  expect(fileLines()).toEqual([
     "info: 2026-12-24T16:42:23.000Z | APP | RUN | INIT_OK | root |  | first\\nINFO: forged",
     "warn: 2026-12-24T16:42:23.000Z | APP | RUN | INIT_OK | root | 10.0.0.1 | second",
   ]);
+});
+
+test("a daily file that can't be written ends nothing, and is tried again", async () => {
+  const writer = new SystemLogClass({} as Models);
+  writeFileSync(join(folder, "logs"), "in the way");
+  writer.push(entry("waits for the folder"));
+  await writer.consolidationHandler();
+  rmSync(join(folder, "logs"));
+
+  const today = new Intl.DateTimeFormat("sv-SE").format();
+  const inTheWay = join(logFolder(), `SystemLog-${today}.log`);
+  mkdirSync(inTheWay, { recursive: true });
+  const warning = vi.spyOn(console, "log");
+  await writer.consolidationHandler();
+  await vi.waitFor(() => expect(warning.mock.lastCall?.join()).toContain("EISDIR"));
+  rmdirSync(inTheWay);
+
+  writer.push(entry("goes on"));
+  await writer.stop();
+  expect(fileLines()).toEqual([expect.stringContaining("goes on")]);
 });

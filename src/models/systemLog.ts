@@ -1,8 +1,8 @@
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, type NewRow, primaryKey, type Row, string, text } from "./database/columns.ts";
-import { errorFromModel, Model, wrongIncomingData } from "./database/model.ts";
+import { errorFromModel, type Maybe, Model, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { defineTable, type PageQuery } from "./database/table.ts";
+import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
@@ -45,11 +45,10 @@ export class SysLogEvent extends Model<Columns> {
   static readonly definition = defineTable("SysLogEvents", columns, ["time"]);
 
   /** The search looks into the short texts; the message itself is not searched. */
-  pull(query: Partial<PageQuery>): Promise<BasicResponse<SysLogEventPage>> {
+  pull(query: Maybe<PageQuery>): Promise<BasicResponse<SysLogEventPage>> {
     return attempt(async () => {
-      const { limit, offset, order, whereLike } = query;
-      if (limit === undefined || offset === undefined || !order) return wrongIncomingData(query);
-      const page = await this.table.page({ limit, offset, order, whereLike }, sortable);
+      if (!isComplete(query)) return wrongIncomingData(query);
+      const page = await this.table.page(query, sortable);
       return page.data.length > 0
         ? ok("Pull data ok", page)
         : failure("ERROR_NOT_FOUND", "Empty log list", []);

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
-import { join, relative, resolve } from "node:path";
+import { join, resolve, sep } from "node:path";
 import { v1 as uuid } from "uuid";
 import { attempt, type BasicResponse, BasicResponseFromError, failure, isOk, ok } from "./response.ts";
 import { runtimeDir } from "./runtimeDir.ts";
@@ -51,7 +51,7 @@ export function uploadAvatarFile(
 export function deleteFile(link: string): Promise<BasicResponse<{ dst: string }>> {
   return attempt(async () => {
     const path = pathOf(link);
-    if (relative(join(runtimeDir(), "uploads"), path).match(/^(\.\.|$)/))
+    if (!path.startsWith(pathOf("uploads") + sep))
       return failure("ERROR_ACCESS_DENIED", "The file is not an uploaded one.", { dst: link });
     await rm(path);
     return ok("File successfully deleted", { dst: link });

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Engine } from "../../src/models/database/connection.ts";
 
@@ -150,7 +150,7 @@ export class Browser {
 }
 
 function databaseConfig(engine: Engine): Record<string, unknown> {
-  if (engine.dialect === "sqlite") return {};
+  if (engine.dialect === "sqlite") return { DB_DIR: dirname(engine.storage) };
   const { host, port, database, username, password } = engine;
   return {
     DB_TYPE: "postgres",
