@@ -7,3 +7,8 @@ export function isLockedRoute(_method: string, _path: string): boolean {
 export function isFireMode(_deviceManager: unknown): boolean {
   return false;
 }
+
+/** Whether the controller itself reports evacuation. */
+export function isControllerInFire(controller: { readonly fireState: number } | null | undefined): boolean {
+  return controller?.fireState === 1;
+}

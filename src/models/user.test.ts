@@ -78,6 +78,9 @@ onBothEngines((database) => {
       status: "ERROR_INVALID_DATA",
     });
     expect(await User.checkingLogin("ivan")).toMatchObject({ status: "OK" });
+    expect(await User.add({ login: "iv\0an", password: "x" })).toMatchObject({
+      status: "ERROR_INVALID_DATA",
+    });
   });
 
   test("a session ends with its account, and no other account inherits it", async () => {
@@ -128,7 +131,7 @@ onBothEngines((database) => {
   test("lists everybody but the caller, and searches what can be seen", async () => {
     const anna = await add("anna");
     const ivan = await add("ivan", "hrManager");
-    const page = { limit: 10, offset: 0, order: [["login", "DESC"]] as ["login", "DESC"][] };
+    const page = { limit: 10, offset: 0, order: [["login", "DESC"]] };
     expect(await User.pull(page, anna.id)).toMatchObject({
       data: { recordsTotal: 2, recordsFiltered: 2, users: [{ login: "root" }, { login: "ivan" }] },
     });

@@ -6,12 +6,15 @@ import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { defineTable, type OrderBy, type Where } from "./database/table.ts";
+import { defineTable, type PageQuery } from "./database/table.ts";
+
+const hasNul = (login: unknown) => String(login).includes("\0");
+const refuseNul = (login: unknown) => (hasNul(login) ? "A login holds no NUL characters" : undefined);
 
 const columns = {
   id: primaryKey(),
   /** In lower case. A removed account keeps it, so that nobody else ever gets it. */
-  login: string({ required: true, unique: true }),
+  login: string({ required: true, unique: true, refuse: refuseNul }),
   password: string({ required: true }),
   fullName: string(),
   shortName: string(),
@@ -37,21 +40,17 @@ export const UserState = { DEACTIVATED: 0, ACTIVE: 1, REMOVED: 2 } as const;
 type NewUser = Pick<UserRow, "login" | "password"> &
   Partial<Pick<UserRow, "fullName" | "shortName" | "imgDist" | "bio" | "email" | "role" | "lang">>;
 
-type UserInfo = Partial<Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">>;
-
-export interface UsersQuery {
-  limit?: number;
-  offset?: number;
-  order?: OrderBy<Columns>;
-  whereLike?: string;
-}
+export type UserInfo = Partial<
+  Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">
+>;
 
 type Done = (error: unknown, user?: UserRecord | false) => void;
 
 /** The built-in administrator. */
-const root = { id: 1, login: "root" };
-const rootInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
+export const builtIn = { id: 1, login: "root" };
+const builtInInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.ADMIN };
 
+const sortable = { id: "id", login: "login", email: "email", role: "role", lang: "lang" } as const;
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
 const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
@@ -61,13 +60,13 @@ export class User extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Users", columns);
 
   /** The built-in administrator stays out of dumps: each installation has its own. */
-  protected override readonly exchanged = { login: { [Op.ne]: root.login } };
+  protected override readonly exchanged = { login: { [Op.ne]: builtIn.login } };
 
   override async default(): Promise<BasicResponse<UserRecord | undefined>> {
     log.info("Init User in base");
     try {
       const done = "Default users opeastion done.";
-      return (await this.table.findOne()) ? ok(done, undefined) : ok(done, await this.insertRoot());
+      return (await this.table.findOne()) ? ok(done, undefined) : ok(done, await this.insertBuiltIn());
     } catch (error) {
       log.error("Init User in base ", error);
       return failure("UNEXPTED_ERROR", (error as Error).message, error);
@@ -102,7 +101,7 @@ export class User extends ExchangeableModel<Columns> {
   authByLink(urlLink: string | undefined): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!urlLink) return wrongIncomingData(urlLink);
-      const link = await this.models.UsersAuthLinks.findByUrl(urlLink);
+      const link = await this.models.UsersAuthLinks.table.findOne({ urlLink });
       const user = link && (await this.table.findById(link.userId));
       if (user?.state !== UserState.ACTIVE) return failure("ERROR_NOT_FOUND", "User is not found in system");
       return ok("Ok", withoutPassword(user));
@@ -154,7 +153,7 @@ export class User extends ExchangeableModel<Columns> {
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
       if (user.state === UserState.REMOVED) return failure("ERROR_ACCESS_DENIED", failed);
       const { fullName, shortName, email, imgDist, role, lang } =
-        user.id === root.id ? { ...info, ...rootInfo } : info;
+        user.id === builtIn.id ? { ...info, ...builtInInfo } : info;
       const values = { fullName, shortName, email, imgDist, role, lang };
       const changed = await this.table.update(values, { id: user.id });
       if (!changed) return failure("ERROR", "Error to update data sistem user.");
@@ -197,18 +196,15 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** A page of all accounts but the caller's own. */
-  pull({ limit, offset, order, whereLike }: UsersQuery, callerId: number) {
+  pull({ limit, offset, order, whereLike }: Partial<PageQuery>, callerId: number) {
     return attempt(async () => {
       if (limit === undefined || offset === undefined || !order)
         return wrongIncomingData({ limit, offset, order }, callerId);
-      const others: Where<Columns> = { id: { [Op.ne]: callerId } };
-      const like = searched.map((name) => ({ [name]: { [Op.like]: `%${whereLike}%` } }));
-      const where = whereLike ? { ...others, [Op.or]: like } : others;
-      const recordsTotal = await this.table.count(others);
-      const recordsFiltered = whereLike ? await this.table.count(where) : recordsTotal;
-      const users = (await this.table.find({ where, limit, offset, order })).map(withoutPassword);
-      if (users.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
-      return ok("Pull data employees", { recordsFiltered, recordsTotal, users });
+      const query = { limit, offset, order, whereLike };
+      const others = { id: { [Op.ne]: callerId } };
+      const { data, ...totals } = await this.table.page(query, sortable, others, searched);
+      if (data.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
+      return ok("Pull data employees", { ...totals, users: data.map(withoutPassword) });
     }, reduceModelResponse);
   }
 
@@ -217,7 +213,7 @@ export class User extends ExchangeableModel<Columns> {
     return attempt(async () => {
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "No found system user.");
-      if (user.login === root.login)
+      if (user.login === builtIn.login)
         return failure("ERROR_NOT_DELETE_USER_ROOT", "You can not delete user Root.");
       const removal = { state: UserState.REMOVED, deletedDate: Date.now() };
       const changed = await this.table.update(removal, { id: user.id });
@@ -240,7 +236,7 @@ export class User extends ExchangeableModel<Columns> {
     return super.import(
       rows?.filter(({ login }) => {
         const name = String(login ?? "").replace(/\s/g, "");
-        return name && name.toLowerCase() !== root.login;
+        return name && name.toLowerCase() !== builtIn.login;
       }),
     );
   }
@@ -251,26 +247,27 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** The id comes after the insert: given with it, the database would hand out the same id once more. */
-  private insertRoot(): Promise<UserRecord> {
+  private insertBuiltIn(): Promise<UserRecord> {
     const password = process.env.ROOT_INITIAL_PASSWORD;
     if (!password)
       throw new Error("ROOT_INITIAL_PASSWORD is not set: there is no password for the administrator.");
     return this.table.connection.transaction(async () => {
       const user = await this.insert({
-        ...rootInfo,
-        login: root.login,
+        ...builtInInfo,
+        login: builtIn.login,
         password,
         lang: process.env.SYS_LANGUAGE || "ru",
         state: UserState.ACTIVE,
       });
-      await this.table.update({ id: root.id }, { id: user.id });
-      return { ...user, id: root.id };
+      await this.table.update({ id: builtIn.id }, { id: user.id });
+      return { ...user, id: builtIn.id };
     });
   }
 
   private async findByLogin(login: string): Promise<UserRow | undefined> {
-    // No login holds a NUL character, and a statement must not either.
-    return login.includes("\0") ? undefined : this.table.findOne({ login: login.toLowerCase() });
+    const name = login.toLowerCase();
+    // A statement must not hold one either.
+    return hasNul(name) ? undefined : this.table.findOne({ login: name });
   }
 
   private replacePassword(id: unknown, choose: (stored: string) => Promise<string>) {

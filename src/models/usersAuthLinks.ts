@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { UserRole } from "../core/userRole.ts";
-import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -30,7 +30,7 @@ export type UserLink = Omit<UsersAuthLinksRow, "cookie">;
  * cookie.
  */
 export class UsersAuthLinks extends ExchangeableModel<Columns> {
-  static readonly definition = defineTable("UsersAuthLinks", columns, ["userId"], ["urlLink"]);
+  static readonly definition = defineTable("UsersAuthLinks", columns, ["urlLink"]);
 
   add(
     userId: number,
@@ -42,11 +42,10 @@ export class UsersAuthLinks extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<UserLink>> {
     return attempt(async () => {
       if (!userId || !urlLink || !cookieKey || !redirectPage) return wrongIncomingData(userId, redirectPage);
-      const user = await this.models.User.pullProps(userId);
-      if (user.status === "ERROR_NOT_FOUND" || (isOk(user) && user.data.state === UserState.REMOVED))
+      const user = await this.models.User.table.findById(userId);
+      if (!user || user.state === UserState.REMOVED)
         return failure("ERROR_NOT_FOUND", "User not found in DB or user is removed.");
-      if (!isOk(user)) throw user;
-      if (user.data.role === UserRole.ADMIN)
+      if (user.role === UserRole.ADMIN)
         return failure("ERROR", "Generation auth link for administrator is imposible.");
       const cookie = digestOf(cookieKey);
       const link = await this.table.insert({ userId, urlLink, cookie, redirectPage, name, userAgentInfo });
@@ -63,10 +62,6 @@ export class UsersAuthLinks extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  count(userId: number): Promise<BasicResponse<number>> {
-    return attempt(async () => ok("OK", await this.table.count({ userId })), reduceModelResponse);
-  }
-
   /** The link, provided that the browser which asks holds its cookie key. */
   findPresented(link: { id: number } | { urlLink: string }, cookieKey: unknown) {
     return attempt(async () => {
@@ -75,10 +70,6 @@ export class UsersAuthLinks extends ExchangeableModel<Columns> {
         return failure("ERROR_NOT_FOUND", "User auth link not found.");
       return ok("OK", withoutCookie(found));
     }, reduceModelResponse);
-  }
-
-  findByUrl(urlLink: string): Promise<UsersAuthLinksRow | undefined> {
-    return this.table.findOne({ urlLink });
   }
 
   delete(userId: number | undefined): Promise<BasicResponse<undefined>> {

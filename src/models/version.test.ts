@@ -3,10 +3,11 @@ import { onBothEngines } from "../../test/support/database.ts";
 
 onBothEngines((database) => {
   test("keeps one row", async () => {
-    const { Version } = database.models;
+    const { Version, connection } = database.models;
+    await connection.sequelize.query('DELETE FROM "Versions"');
     expect(await Version.get()).toMatchObject({ status: "ERROR_NOT_FOUND" });
     await Version.versionUpdate(null, "v_1_0");
-    await Version.versionUpdate(1, "v_2_6");
-    expect(await Version.get()).toMatchObject({ status: "OK", data: { id: 1, version: "v_2_6" } });
+    await Version.versionUpdate(2, "v_2_6");
+    expect(await Version.get()).toMatchObject({ status: "OK", data: { id: 2, version: "v_2_6" } });
   });
 });

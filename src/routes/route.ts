@@ -1,45 +1,108 @@
-import type { Request, RequestHandler } from "express";
+import type { Request, RequestHandler, Response } from "express";
+import type { ResultStatus } from "../core/genericTypes.ts";
 import { __ResponseAction, __SystemMessage } from "../core/global.ts";
+import type { MessageProps, SMess } from "../core/responseAction.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
-import { HttpRestResponse } from "../utils/response.ts";
+import { Log } from "../utils/logger.ts";
+import { type BasicResponse, HttpRestResponseBySM } from "../utils/response.ts";
+
+const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
 /** What a route has to say: the message that names the outcome, and what comes with it. */
 export interface Answer {
   key: MessageKey;
-  /** Follows the text of the message, in the reply and in the journal. */
+  /** Stands in for the text of the message. */
+  text?: string;
+  /** Follows the text, in the reply and in the logs. */
   details?: string;
+  /** An empty record unless it is given; null leaves it out of the reply. */
   data?: unknown;
+  /** Overrules, for this outcome, what the route says about the journal. */
+  journal?: boolean;
+  /** Replies instead of the usual envelope: with a page to go to, a file, the bare record of a table. */
+  reply?: (response: Response, message: SMess) => void;
 }
 
-/** Where the outcome of a route is written down. An exception always reaches the journal. */
-type Journal = "always" | "failures" | "exceptions";
+/** Which outcomes are written down. An exception always reaches the journal. */
+type Extent = "always" | "failures" | "exceptions";
+
+interface Logs {
+  journal: Extent;
+  /** The console and the daily file. */
+  console?: Extent;
+  /** The name in the logs, where it isn't the login of the request's user. */
+  user?: string;
+}
+
+interface Frame {
+  /** For cookies. The reply itself is written by the frame. */
+  response: Response;
+  /** Writes down what happened on the way. */
+  journal: (interim: Answer) => void;
+}
+
+type Operation = (request: Request, frame: Frame) => Answer | Promise<Answer>;
 
 /**
- * The frame of every route: makes the message, runs the operation, writes the journal and answers. A route says
- * only what differs.
+ * What all routes have in common: it runs the operation, makes the message of its outcome, writes the logs and
+ * replies. A route says only what differs.
  */
 export function route(
   module: string,
   subModule: string,
-  journal: Journal,
-  operation: (request: Request) => Answer | Promise<Answer>,
+  logs: Extent | Logs,
+  operation: Operation,
 ): RequestHandler {
-  return async (request, _response, next) => {
-    const user = request.user?.login || "-";
-    const message = __ResponseAction.makeByProps("DEFAULT_MESSAGE", { module, subModule, user });
-    let data: unknown = {};
-    try {
-      const answer = await operation(request);
-      message.assign(__SystemMessage[answer.key]);
-      message.updateMessage(message.message + (answer.details ?? ""));
-      data = answer.data ?? {};
-      if (journal === "always" || (journal === "failures" && message.code !== 200))
-        __ResponseAction.systemLog(message);
-    } catch (error) {
-      message.assign(__SystemMessage.UNEXPTED_ERROR);
-      message.updateMessage((error as Error).message);
-      __ResponseAction.systemLog(message);
-    }
-    next(new HttpRestResponse(message.code, message.message, message.name, data));
+  const { journal, console, user }: Logs = typeof logs === "string" ? { journal: logs } : logs;
+  return async (request, response, next) => {
+    const props = { module, subModule, user: user ?? (request.user?.login || "-") };
+    const note = (interim: Answer) => __ResponseAction.systemLog(messageOf(interim, props));
+    const answer = await run(operation, request, { response, journal: note });
+    const message = messageOf(answer, props);
+    const isDue = (extent?: Extent) => extent === "always" || (extent === "failures" && message.code !== 200);
+    if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
+    if (isDue(console)) __ResponseAction.consoleLog(message);
+    if (answer.reply) answer.reply(response, message);
+    else next(new HttpRestResponseBySM(message));
   };
+}
+
+async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer> {
+  try {
+    return await operation(...args);
+  } catch (error) {
+    // A failed result often holds a database error, and with it the values of the statement.
+    log.error(error instanceof Error ? error : String(error));
+    return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
+  }
+}
+
+function messageOf({ key, text, details = "", data = {} }: Answer, props: MessageProps): SMess {
+  const message = __ResponseAction.makeByProps("DEFAULT_MESSAGE", { ...props, data });
+  message.assign(__SystemMessage[key]);
+  message.updateMessage((text ?? message.message) + details);
+  return message;
+}
+
+type Outcome = MessageKey | readonly [key: MessageKey, details: string];
+
+/** The answer that goes with the status of a result. */
+export function answerTo(
+  { status }: BasicResponse,
+  outcomes: Partial<Record<ResultStatus, Outcome>>,
+  otherwise: Outcome = "DEFAULT_MESSAGE",
+): Answer {
+  const outcome = outcomes[status] ?? otherwise;
+  const [key, details] = typeof outcome === "string" ? [outcome] : outcome;
+  return { key, details };
+}
+
+/* What follows the text of a message that tells of a failed result. */
+
+export function because({ message }: BasicResponse): string {
+  return `  MESSAGE: [${message}]`;
+}
+
+export function withStatus({ status, message }: BasicResponse): string {
+  return `  STATUS: [${status}] MESSAGE: [${message}]`;
 }

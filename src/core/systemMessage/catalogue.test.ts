@@ -1,4 +1,7 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
+import { serverRoot } from "../../utils/runtimeDir.ts";
 import { loadCatalogue } from "./catalogue.ts";
 import { messageKeys } from "./keys.ts";
 
@@ -64,5 +67,28 @@ describe("loadCatalogue", () => {
     const { catalogue } = load({});
     expect(Object.isFrozen(catalogue)).toBe(true);
     expect(Object.isExtensible(catalogue.ERROR)).toBe(true);
+  });
+});
+
+describe("the translation files", () => {
+  const [english, russian] = ["messageLogEn.json", "messageLogRu.json"].map(
+    (name): Record<string, string> =>
+      JSON.parse(readFileSync(join(serverRoot, "lang", "translation", name), "utf8")),
+  ) as [Record<string, string>, Record<string, string>];
+
+  it("hold a text for each message, in the same order", () => {
+    expect(Object.keys(english)).toEqual(messageKeys);
+    expect(Object.keys(russian)).toEqual(messageKeys);
+  });
+
+  it("announce details alike, because callers append them in either language", () => {
+    const announcement = (text = "") => /((status|статус)?:)?$/i.exec(text)?.[0].toLowerCase();
+    const unlike = messageKeys.filter(
+      (key) =>
+        english[key] &&
+        russian[key] &&
+        announcement(english[key]) !== announcement(russian[key])?.replace("статус", "status"),
+    );
+    expect(unlike).toEqual([]);
   });
 });

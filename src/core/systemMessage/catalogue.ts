@@ -1,3 +1,4 @@
+import type { Log } from "../../utils/logger.ts";
 import { type Facility, gradeOf } from "./grade.ts";
 import { type MessageKey, messageKeys } from "./keys.ts";
 
@@ -33,7 +34,7 @@ const russian = {
 export function loadCatalogue(
   language: string | undefined,
   readFile: (name: string) => string,
-  log: { info(text: string): void; warn(text: string): void },
+  log: Pick<Log, "info" | "warn">,
 ): Catalogue {
   const { file, chosen } = language?.toUpperCase() === "RU" ? russian : english;
   log.info(chosen);

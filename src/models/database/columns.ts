@@ -1,4 +1,9 @@
-import { DataTypes, type ModelAttributeColumnOptions } from "sequelize";
+import {
+  DataTypes,
+  type ModelAttributeColumnOptions,
+  type ModelAttributeColumnReferencesOptions,
+  type ModelValidateOptions,
+} from "sequelize";
 
 /**
  * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
@@ -10,7 +15,8 @@ export interface Column<Cell = unknown, Needed extends boolean = boolean>
   readonly needed?: Needed;
 }
 
-export type Columns = Record<string, Column>;
+/** Every table has an id. */
+export type Columns = Record<string, Column> & { id: Column<number, false> };
 
 export type Row<C extends Columns> = {
   -readonly [Name in keyof C]: C[Name] extends Column<infer Cell> ? Cell : never;
@@ -42,15 +48,19 @@ function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
     allowNull: !options?.required,
     ...(options && "default" in options && { defaultValue: options.default }),
     ...(options?.unique && { unique: true }),
-    ...(options?.refuse && { validate: { refuse: throwing(options.refuse) } }),
+    ...(options?.refuse && { validate: refusing(options.refuse, options.required) }),
   });
 }
 
-function throwing(refuse: (value: unknown) => string | undefined) {
-  return (value: unknown) => {
-    const reason = refuse(value);
-    if (reason) throw new Error(reason);
-  };
+function refusing(refuse: (value: unknown) => string | undefined, required = false): ModelValidateOptions {
+  const reasonForNull = required && refuse(null);
+  return {
+    ...(reasonForNull && { notNull: { msg: reasonForNull } }),
+    refuse: (value: unknown) => {
+      const reason = refuse(value);
+      if (reason) throw new Error(reason);
+    },
+  } as ModelValidateOptions;
 }
 
 /** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */
@@ -89,3 +99,15 @@ export const stamps = {
   createdAt: date({ required: true, default: undefined }),
   updatedAt: date({ required: true, default: undefined }),
 };
+
+/** A copy for the database layer, which writes into what it is given. The columns themselves serve several databases. */
+export function attributesOf(columns: Columns): Record<string, ModelAttributeColumnOptions> {
+  return Object.fromEntries(Object.entries(columns).map(([name, column]) => [name, { ...column }]));
+}
+
+/** The tables that a table with these columns refers to. */
+export function targetsOf(columns: Columns): string[] {
+  return Object.values(columns).flatMap(({ references }) =>
+    references ? [(references as ModelAttributeColumnReferencesOptions).model as string] : [],
+  );
+}

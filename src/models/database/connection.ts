@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import pg from "pg";
-import { Sequelize, Transaction } from "sequelize";
+import { type QueryOptions, Sequelize, Transaction } from "sequelize";
 import sqlite3 from "sqlite3";
+import { Turns } from "../../utils/turns.ts";
 
 export type Engine =
   | { dialect: "sqlite"; storage: string }
@@ -37,13 +38,22 @@ class SqliteConnection extends sqlite3.Database {
 export class Connection {
   readonly sequelize: Sequelize;
   private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
-  private lastTransaction: Promise<unknown> = Promise.resolve();
+  private readonly turns = new Turns();
 
-  constructor(readonly engine: Engine) {
+  constructor(
+    readonly engine: Engine,
+    options: { foreignKeys?: boolean } = {},
+  ) {
     this.sequelize = new Sequelize({
       ...engine,
+      ...options,
       logging: false,
       ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
+    });
+    // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
+    // A short one would take twice as long.
+    this.sequelize.addHook("beforeQuery", (options: QueryOptions & { tableNames?: string[] }) => {
+      if (options.raw) options.tableNames = [];
     });
   }
 
@@ -62,7 +72,8 @@ export class Connection {
    */
   async transaction<T>(work: () => Promise<T>): Promise<T> {
     if (this.transactionInForce) return work();
-    return this.isSqlite ? this.afterLast(() => this.begin(work)) : this.begin(work);
+    // SQLite has one writer. Waiting here costs nothing; waiting in the driver holds one of its few threads.
+    return this.isSqlite ? this.turns.take("transaction", () => this.begin(work)) : this.begin(work);
   }
 
   async close(): Promise<void> {
@@ -81,12 +92,5 @@ export class Connection {
       // What the work left running must not write into a transaction that has ended.
       scope.transaction = undefined;
     }
-  }
-
-  /** SQLite has one writer. Waiting here costs nothing; waiting in the driver holds one of its few threads. */
-  private afterLast<T>(task: () => Promise<T>): Promise<T> {
-    const turn = this.lastTransaction.then(task, task);
-    this.lastTransaction = turn.catch(() => undefined);
-    return turn;
   }
 }

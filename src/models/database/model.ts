@@ -1,17 +1,35 @@
 import { attempt, type BasicResponse, ErrorFromModel, failure, ok } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
 import type { Models } from "../registry.ts";
 import type { Columns, NewRow, Row } from "./columns.ts";
 import type { Table, Where } from "./table.ts";
 
+/** An argument that callers may lack; the operation then refuses to run. */
+export type Maybe<T> = T | null | undefined;
+
+/** What operations that change columns answer with. */
+export type UpdateResult = [changed: number];
+
 /** The operations around one table. */
 export abstract class Model<C extends Columns> {
+  private readonly turns = new Turns();
+
   constructor(
-    protected readonly table: Table<C>,
+    /** For this model and for the others, which join its rows. Services call the operations. */
+    readonly table: Table<C>,
     protected readonly models: Models,
   ) {}
 
   /** Inserts the rows that the table can't do without. It runs at every start, once all tables exist. */
   default?(): Promise<BasicResponse>;
+
+  /**
+   * For operations that look first and then write: those for the same key run one after another. Within a
+   * transaction nobody waits, since the one to wait for may be waiting for the transaction.
+   */
+  protected inTurn<T>(key: unknown, operation: () => Promise<T>): Promise<T> {
+    return this.table.connection.transactionInForce ? operation() : this.turns.take(key, operation);
+  }
 }
 
 /**
@@ -24,20 +42,30 @@ export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
 
   /** Every row as it is stored, the highest id first. */
   export(): Promise<BasicResponse<Row<C>[]>> {
-    return attempt(async () => ok("OK", await this.table.findAll(this.exchanged, "DESC")), errorFromModel);
+    return attempt(async () => {
+      return ok("OK", await this.table.findAll(this.exchanged, { direction: "DESC" }));
+    }, errorFromModel);
   }
 
   /** Answers the number of rows deleted. Ids are not used again. */
   empty(): Promise<BasicResponse<number>> {
-    return attempt(async () => ok("OK", await this.table.delete(this.exchanged)), errorFromModel);
+    return attempt(async () => ok("OK", await this.deleteAll()), errorFromModel);
   }
 
   /** Inserts the rows with their ids, all or none. */
   import(rows: Row<C>[] | null | undefined): Promise<BasicResponse<Row<C>[]>> {
     return attempt(async () => {
       if (!rows) return wrongIncomingData(rows);
-      return ok("OK", await this.table.insertAll(rows as unknown as NewRow<C>[]));
+      return ok("OK", await this.insertAll(rows));
     }, errorFromModel);
+  }
+
+  protected deleteAll(): Promise<number> {
+    return this.table.delete(this.exchanged);
+  }
+
+  protected insertAll(rows: Row<C>[]): Promise<Row<C>[]> {
+    return this.table.insertAll(rows as unknown as NewRow<C>[]);
   }
 }
 

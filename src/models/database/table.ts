@@ -1,38 +1,80 @@
 import {
   DataTypes,
   type FindOptions,
-  type IndexesOptions,
   type Model,
   type ModelStatic,
   Op,
-  type Order,
+  Sequelize,
+  type Utils,
   type WhereOptions,
 } from "sequelize";
-import type { Columns, NewRow, Row } from "./columns.ts";
+import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
+import { Conditions } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
+import {
+  allowedOrder,
+  type Direction,
+  type OrderTerm,
+  orderText,
+  type RequestedOrder,
+  reachedColumn,
+} from "./order.ts";
+
+/** Without a name it gets one after its table and columns. */
+export interface Index<Name extends string = string> {
+  name?: string;
+  fields: Name[];
+}
 
 export interface TableDefinition<C extends Columns> {
   readonly name: string;
   readonly columns: C;
-  readonly indexes: readonly IndexesOptions[];
+  readonly indexes: readonly Index[];
 }
 
+/** Each reference gets an index of its own, unless one of the given ones begins with it. */
 export function defineTable<C extends Columns>(
   name: string,
   columns: C,
-  ...indexes: (keyof C & string)[][]
+  ...indexes: (Index<keyof C & string> | (keyof C & string)[])[]
 ): TableDefinition<C> {
-  return { name, columns, indexes: indexes.map((fields) => ({ fields })) };
+  const given = indexes.map((index) => (Array.isArray(index) ? { fields: index } : index));
+  const references = Object.keys(columns).filter(
+    (column) => columns[column]?.references && !given.some(({ fields }) => fields[0] === column),
+  );
+  return { name, columns, indexes: [...given, ...references.map((column) => ({ fields: [column] }))] };
 }
 
 export type Where<C extends Columns> = WhereOptions<Row<C>>;
-export type OrderBy<C extends Columns> = [keyof C & string, "ASC" | "DESC"][];
+export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
-export interface Page<C extends Columns> {
+export interface Page<C extends Columns, Name extends keyof C = keyof C> {
+  /** All of them when absent. The id always comes along. */
+  columns?: readonly Name[];
   where?: Where<C>;
   order?: OrderBy<C>;
   limit?: number;
   offset?: number;
+}
+
+interface Sequence<Name> {
+  columns?: readonly Name[];
+  /** By id. */
+  direction?: Direction;
+}
+
+/** What the lists of the browser ask for. */
+export interface PageQuery {
+  limit?: number;
+  offset?: number;
+  order?: RequestedOrder;
+  whereLike?: string;
+}
+
+type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
+
+export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
+  return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
@@ -41,6 +83,9 @@ const READ_BLOCK = 2000;
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
 
+/** Rows deleted at once: so many keep others from writing for some 200 ms. */
+const DELETE_BLOCK = 2000;
+
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
  * models would take twice as long and hold the event loop for it.
@@ -48,31 +93,52 @@ const WRITE_BLOCK = 500;
 export class Table<C extends Columns> {
   readonly name: string;
   readonly model: ModelStatic<Model>;
+  private readonly columns: [string, C[string]][];
   private readonly cells: [string, (stored: unknown) => unknown][];
+  private readonly conditions: Conditions;
 
   constructor(
     readonly connection: Connection,
     readonly definition: TableDefinition<C>,
   ) {
     this.name = definition.name;
-    const columns = Object.entries(definition.columns);
-    this.cells = columns.flatMap(([name, { type }]) => {
-      const read = readers.get(type as object);
+    this.columns = Object.entries(definition.columns) as [string, C[string]][];
+    const readers = connection.isSqlite ? sqliteReaders : new Map();
+    this.cells = this.columns.flatMap(([name, { type }]) => {
+      const read = readers.get(type);
       return read ? [[name, read]] : [];
     });
-    // The layer writes into the attributes that it is given, and a definition serves several databases.
-    const attributes = Object.fromEntries(columns.map(([name, column]) => [name, { ...column }]));
-    this.model = connection.sequelize.define(definition.name, attributes, {
+    this.conditions = new Conditions(
+      new Set(this.columnsOf(DataTypes.INTEGER, DataTypes.BIGINT)),
+      connection.isSqlite,
+    );
+    this.model = connection.sequelize.define(definition.name, attributesOf(definition.columns), {
       tableName: definition.name,
-      timestamps: "createdAt" in attributes,
-      indexes: [...definition.indexes],
+      timestamps: "updatedAt" in definition.columns,
     });
   }
 
-  /** Every order ends with the id: without it pages overlap as soon as rows are changed. */
-  async find(page: Page<C> = {}): Promise<Row<C>[]> {
-    const order: Order = [...(page.order ?? []), ["id", page.order?.[0]?.[1] ?? "ASC"]];
-    return this.read({ ...page, order });
+  /**
+   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
+   * come in blocks, too, so that the event loop goes on in between.
+   */
+  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
+    const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
+    const attributes = columns && ["id", ...(columns as readonly string[])];
+    const order = Sequelize.literal(await this.orderOf(page));
+    const block = Math.min(limit, READ_BLOCK);
+    const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
+    if (first.length < block || block === limit) return first;
+    const sorted: Pick<Row<C>, Name | "id">[] = [];
+    for (const ids of idBlocks(await this.ids(where, order), offset, offset + limit)) {
+      const rows = await this.read<Name>({ where: { id: ids }, attributes });
+      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
+      for (const id of ids) {
+        const row = byId.get(id);
+        if (row) sorted.push(row);
+      }
+    }
+    return sorted;
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -81,91 +147,243 @@ export class Table<C extends Columns> {
   }
 
   async findById(id: unknown): Promise<Row<C> | undefined> {
-    return this.findOne({ id: wholeNumber(id) } as WhereOptions);
+    return this.findOne({ id } as WhereOptions);
+  }
+
+  /** To join rows in memory. */
+  async byId<Name extends keyof C = keyof C>(
+    ids: readonly (number | null)[],
+    columns?: readonly Name[],
+  ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
+    const where = { id: [...new Set(ids)] } as unknown as Where<C>;
+    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    return new Map(rows.map((row) => [row.id as number | null, row]));
   }
 
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
-  async *blocks(where?: Where<C>, direction: "ASC" | "DESC" = "ASC"): AsyncGenerator<Row<C>[]> {
+  async *blocks<Name extends keyof C = keyof C>(
+    where?: Where<C>,
+    { columns, direction = "ASC" }: Sequence<Name> = {},
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const beyond = direction === "ASC" ? Op.gt : Op.lt;
     let last: unknown;
     while (true) {
-      const rest = last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] };
-      const rows = await this.read({ where: rest, order: [["id", direction]], limit: READ_BLOCK });
+      const rows = await this.read<Name>({
+        where: last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] },
+        attributes: columns && ["id", ...(columns as readonly string[])],
+        order: [["id", direction]],
+        limit: READ_BLOCK,
+      });
       if (rows.length > 0) yield rows;
       if (rows.length < READ_BLOCK) return;
       last = rows.at(-1)?.id;
     }
   }
 
-  async findAll(where?: Where<C>, direction?: "ASC" | "DESC"): Promise<Row<C>[]> {
-    const all: Row<C>[] = [];
-    for await (const rows of this.blocks(where, direction)) for (const row of rows) all.push(row);
+  async findAll<Name extends keyof C = keyof C>(
+    where?: Where<C>,
+    sequence?: Sequence<Name>,
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
+    for await (const rows of this.blocks(where, sequence)) for (const row of rows) all.push(row);
     return all;
   }
 
   async count(where?: Where<C>): Promise<number> {
-    return this.model.count({ where, transaction: this.connection.transactionInForce });
+    return this.model.count(this.within({ where }));
+  }
+
+  /**
+   * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
+   * columns that may be sorted by, `searched` those that are looked through.
+   */
+  async page(
+    query: PageQuery & { order: RequestedOrder },
+    sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
+    where: Where<C> = {},
+    searched?: readonly OrderTerm<keyof C & string>[0][],
+  ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
+    const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
+    const recordsTotal = await this.count(where);
+    return {
+      recordsTotal,
+      recordsFiltered: query.whereLike ? await this.count(found) : recordsTotal,
+      data: await this.find({
+        where: found,
+        order: allowedOrder(query.order, sortable),
+        limit: query.limit,
+        offset: query.offset,
+      }),
+    };
+  }
+
+  /** The number of rows for each combination of values, and the newest of them. */
+  async groups<Name extends keyof C & string>(
+    by: readonly Name[],
+    where?: Where<C>,
+  ): Promise<(Pick<Row<C>, Name> & { quantity: number; lastId: number })[]> {
+    const attributes: [Utils.Literal, string][] = [
+      [Sequelize.literal("COUNT(*)"), "quantity"],
+      [Sequelize.literal('MAX("id")'), "lastId"],
+    ];
+    return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
+  }
+
+  /** The fields of a record that are columns of this table. The id and the stamps are the database's business. */
+  ownFields<R extends object>(record: R): Omit<R, "id" | "createdAt" | "updatedAt"> {
+    const { id, createdAt, updatedAt, ...columns } = this.definition.columns;
+    const fields = Object.entries(record).filter(([name]) => Object.hasOwn(columns, name));
+    return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
+  }
+
+  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  contains(
+    text: string,
+    columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
+  ): Where<C> {
+    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
+    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    const found = columns.map((column) =>
+      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+    );
+    return { [Op.or]: found } as WhereOptions;
+  }
+
+  /**
+   * The column at the end of a path of references, to sort and search by: `reached("converterId", "name")`. It is
+   * empty where the path ends early. A step "PassPoints.controllerId" leads to the first row that refers to this one.
+   */
+  reached(...path: string[]): Utils.Literal {
+    return Sequelize.literal(reachedColumn(this.model, path, this.connection.isSqlite));
   }
 
   async insert(values: NewRow<C>): Promise<Row<C>> {
-    const created = await this.model.create(values as Record<string, unknown>, {
-      transaction: this.connection.transactionInForce,
-    });
-    return created.get({ plain: true });
+    return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
   }
 
-  /** All or nothing, without the checks that the columns declare for single rows. */
-  async insertAll(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows);
+  /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
+  async insertAll(rows: readonly NewRow<C>[], { check = false } = {}): Promise<Row<C>[]> {
+    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows, check);
     return this.connection.transaction(async () => {
       const created: Row<C>[] = [];
       for (let start = 0; start < rows.length; start += WRITE_BLOCK)
-        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK))) created.push(row);
+        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK), check))
+          created.push(row);
       return created;
     });
   }
 
-  /** Changes the named columns and answers how many rows matched. Columns that are undefined stay. */
-  async update(values: Partial<Row<C>>, where: Where<C>): Promise<number> {
-    const [changed] = await this.model.update(values, {
-      where,
-      transaction: this.connection.transactionInForce,
-    });
+  /**
+   * Changes the named columns and answers how many rows matched. Columns that are undefined stay. A silent change
+   * leaves `updatedAt` alone.
+   */
+  async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
+    const [changed] = await this.model.update(values, this.within({ where, silent }));
     return changed;
   }
 
   async delete(where: Where<C> = {}): Promise<number> {
-    return this.model.destroy({ where, transaction: this.connection.transactionInForce });
+    return this.model.destroy(this.within({ where }));
   }
 
-  private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], {
-      transaction: this.connection.transactionInForce,
-    });
-    return created.map((row) => row.get({ plain: true }));
+  /** Deletes the rows that come first, in steps between which others can write. */
+  async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    let deleted = 0;
+    for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
+      deleted += await this.delete({ id: ids } as WhereOptions);
+    }
+    return deleted;
   }
 
-  private async read(options: FindOptions): Promise<Row<C>[]> {
-    const rows = await this.model.findAll({
-      ...options,
+  private columnsOf(...types: unknown[]): string[] {
+    return this.columns.filter(([, { type }]) => types.includes(type)).map(([name]) => name);
+  }
+
+  private async orderOf({ order = [], where }: Pick<Page<C>, "order" | "where">): Promise<string> {
+    const { isSqlite } = this.connection;
+    const filled = !isSqlite && (await this.isFilled(order[0]?.[0], where));
+    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
+    return orderText(this.model, terms, isSqlite, filled);
+  }
+
+  /** Whether no row has an empty value there. Where an index begins with the column, a look at it is worth it. */
+  private async isFilled(column: string | Utils.Literal | undefined, where: unknown): Promise<boolean> {
+    if (typeof column !== "string") return false;
+    const condition = (where as Record<string, unknown> | undefined)?.[column] ?? null;
+    if (!this.definition.columns[column]?.allowNull || condition !== null) return true;
+    const isIndexed = this.definition.indexes.some(({ fields }) => fields?.[0] === column);
+    const empty = { where: { [column]: null }, attributes: ["id"], limit: 1 };
+    return isIndexed && (await this.read(empty)).length === 0;
+  }
+
+  /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
+  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+    const list = Sequelize.literal(
+      `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
+    );
+    const options = this.within({
+      where,
+      attributes: [[list, "ids"]] as [Utils.Literal, string][],
       raw: true,
-      transaction: this.connection.transactionInForce,
     });
-    for (const row of rows as unknown as Record<string, unknown>[])
-      for (const [name, read] of this.cells) row[name] = row[name] === null ? null : read(row[name]);
-    return rows as unknown as Row<C>[];
+    const [found] = (await this.model.findAll(options)) as unknown as { ids: string | null }[];
+    return found?.ids ?? "";
+  }
+
+  private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
+    const stampedLater = { skip: ["createdAt", "updatedAt"] };
+    if (check)
+      for (const row of rows) await this.model.build(row as Record<string, unknown>).validate(stampedLater);
+    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
+    return created.map((row) => this.inserted(row));
+  }
+
+  /** SQLite doesn't answer with what it stored: columns that were not given are missing. */
+  private inserted(row: Model): Row<C> {
+    const values = row.get({ plain: true });
+    return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
+  }
+
+  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name | "id">[]> {
+    const rows = (await this.model.findAll({ ...this.within(options), raw: true })) as unknown as Record<
+      string,
+      unknown
+    >[];
+    for (const row of rows)
+      for (const [name, read] of this.cells) if (row[name] != null) row[name] = read(row[name]);
+    return rows as Pick<Row<C>, Name | "id">[];
+  }
+
+  private within<Options extends { where?: unknown }>(options: Options) {
+    return {
+      ...options,
+      where: this.conditions.of(options.where) as WhereOptions,
+      transaction: this.connection.transactionInForce,
+    };
   }
 }
 
-/** How a cell becomes what its column declares: SQLite hands out 0 and 1, dates as text and JSON as it is stored. */
-const readers = new Map<object, (stored: unknown) => unknown>([
+/** How SQLite's cells become what their columns declare; PostgreSQL hands them out so. */
+const sqliteReaders = new Map<unknown, (stored: unknown) => unknown>([
   [DataTypes.BOOLEAN, Boolean],
-  [DataTypes.DATE, (stored) => new Date(stored as string)],
-  [DataTypes.JSON, (stored) => (typeof stored === "string" ? JSON.parse(stored) : stored)],
+  [DataTypes.DATE, (stored) => instant(stored as string)],
+  [DataTypes.JSON, (stored) => JSON.parse(stored as string)],
 ]);
 
-/** An id that is no whole number matches no row; PostgreSQL alone would fail on it. */
-export function wholeNumber(id: unknown): number | null {
-  const number = typeof id === "string" && id.trim() !== "" ? Number(id) : id;
-  return Number.isSafeInteger(number) ? (number as number) : null;
+/** Dates that SQLite made itself name no time zone: they are in UTC. */
+function instant(stored: string): Date {
+  return new Date(/[+Z]/.test(stored) ? stored : `${stored}Z`);
+}
+
+/** The ids from one position to another, out of a text that joins them by commas, in blocks for reading. */
+function* idBlocks(list: string, from: number, to: number): Generator<number[]> {
+  let position = 0;
+  for (const [block] of list.matchAll(new RegExp(`(?:\\d+,?){1,${READ_BLOCK}}`, "g"))) {
+    const ids = block.split(",").filter(Boolean).map(Number);
+    const wanted = ids.slice(Math.max(from - position, 0), Math.max(to - position, 0));
+    if (wanted.length > 0) yield wanted;
+    position += ids.length;
+  }
 }

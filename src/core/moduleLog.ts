@@ -1,0 +1,59 @@
+import { checkLogLevel, Loglevel } from "../utils/logger.ts";
+import { __ResponseAction } from "./global.ts";
+import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+
+const USER = "core";
+
+/** The logging front as the server's own services use it: a catalogue text, and the details of the case behind it. */
+export class ModuleLog {
+  constructor(readonly module: string) {}
+
+  /** To the console and the daily file. */
+  console(subModule: string, key: MessageKey, details = ""): void {
+    __ResponseAction.consoleLog(key, this.entry(subModule, SystemMessage[key].message + details));
+  }
+
+  /** To the system journal, in special cases at another level than the catalogue's. */
+  journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
+    const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: USER });
+    message.updateMessage(message.message + details);
+    message.updateFacility(facility);
+    __ResponseAction.systemLog(message);
+  }
+
+  /** To all three. */
+  report(subModule: string, key: MessageKey, details = ""): void {
+    this.journal(subModule, key, details);
+    this.console(subModule, key, details);
+  }
+
+  /** A line that recurs with every visit to a device. Nothing of it is built unless the console prints it. */
+  trace(subModule: string, key: MessageKey, details: () => string = () => ""): void {
+    const level = checkLogLevel(process.env[`${this.module}_LOG_LEVEL`]);
+    if (level >= Loglevel[SystemMessage[key].facility]) this.console(subModule, key, details());
+  }
+
+  /** Something that nobody expected, to the console and the daily file. */
+  fault(subModule: string, caught: unknown): void {
+    __ResponseAction.consoleLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
+  }
+
+  /** The same, and to the system journal. */
+  reportFault(subModule: string, caught: unknown): void {
+    __ResponseAction.systemLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
+    this.fault(subModule, caught);
+  }
+
+  /** Looks after work that nobody awaits: its rejection would end the server. */
+  watch(subModule: string, work: Promise<unknown>): void {
+    work.catch((error) => this.fault(subModule, error));
+  }
+
+  private entry(subModule: string, message: string) {
+    return { module: this.module, subModule, user: USER, message };
+  }
+}
+
+function textOf(caught: unknown): string {
+  return caught instanceof Error ? caught.message : String(caught);
+}

@@ -1,0 +1,70 @@
+import type { IncomingHttpHeaders } from "node:http";
+import os from "node:os";
+import { crc32 } from "node:zlib";
+import { models } from "../models/index.ts";
+import { APP_VERSION } from "./global.ts";
+import type { Core } from "./registry.ts";
+import { getBrowserData } from "./systemInfo/browser.ts";
+import { describeDevices } from "./systemInfo/devices.ts";
+import { getHardware } from "./systemInfo/hardware.ts";
+
+export * as sysInfoSnapshot from "./systemInfo/sysInfoSnapshot.ts";
+export { sendTelemetry } from "./systemInfo/telemetry.ts";
+
+/** What the server runs on, and how much it manages. */
+export async function buildSnapshot({ DeviceManager }: Core, headers: IncomingHttpHeaders) {
+  const { fingerprint, identity } = await getHardware();
+  const fp = fingerprint.toString("base64");
+  return {
+    id: Math.abs(crc32(fp) | 0),
+    fp,
+    fpInfo: identity,
+    osInfo: describeSystem(headers),
+    diskInfo: identity.hdds,
+    dbInfo: { ...describeDatabase(), ...describeDevices(DeviceManager?.converter), ...(await countRows()) },
+    file: process.execPath,
+    version: APP_VERSION,
+    browser: getBrowserData(headers["user-agent"]),
+  };
+}
+
+function describeSystem(headers: IncomingHttpHeaders) {
+  const { cookie, authorization, "proxy-authorization": proxy, ...browser } = headers;
+  return {
+    platform: os.platform(),
+    version: os.version(),
+    release: os.release(),
+    arch: os.arch(),
+    cpus: os.cpus(),
+    totalmem: os.totalmem(),
+    freemem: os.freemem(),
+    userinfo: describeAccount(),
+    node: [process.release.name, process.versions.node, os.platform()].join("-"),
+    browser,
+  };
+}
+
+/** In many containers the account has a number and no name, which Node.js takes for an error. */
+function describeAccount(): Partial<os.UserInfo<string>> {
+  try {
+    return os.userInfo();
+  } catch {
+    return { uid: process.getuid?.(), gid: process.getgid?.() };
+  }
+}
+
+function describeDatabase() {
+  const { engine } = models.connection;
+  return { dbtype: engine.dialect, dbfile: engine.dialect === "sqlite" ? engine.storage : null };
+}
+
+async function countRows() {
+  const { Employee, Department, Identifier, ControllerEvent } = models;
+  const [empnum, depnum, idnum, evnum] = await Promise.all([
+    Employee.table.count(),
+    Department.table.count(),
+    Identifier.table.count(),
+    ControllerEvent.table.count(),
+  ]);
+  return { empnum, depnum, idnum, evnum };
+}

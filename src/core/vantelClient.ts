@@ -1,0 +1,42 @@
+import type { Socket } from "node:net";
+import type { LineProps, VantelClient } from "../utils/line/vantelClient.ts";
+import { withTrace } from "../utils/protocolTrace.ts";
+import { ProxyClient } from "../utils/proxyClient.ts";
+import { SerialClient } from "../utils/serialClient.ts";
+import { TcpClient } from "../utils/tcpClient.ts";
+import { TcpServerClient } from "../utils/tcpServerClient.ts";
+import { type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+import { LineType } from "./vantelTypes.ts";
+
+export type {
+  FindReply,
+  LineProps,
+  LineResult,
+  VantelClient,
+  WriteResult,
+} from "../utils/line/vantelClient.ts";
+
+const clients = {
+  [LineType.TCP]: withTrace(TcpClient),
+  [LineType.SERVER]: withTrace(TcpServerClient),
+  [LineType.SERIAL]: withTrace(SerialClient),
+  [LineType.PROXY]: withTrace(ProxyClient),
+};
+
+/** Makes the client for a line. A socket is that of a converter that dialled in. */
+export function build(line: LineProps, socket?: Socket): VantelClient | undefined {
+  try {
+    const { type } = line;
+    if (type === LineType.UDP) return undefined;
+    if (type === LineType.SERIAL) line.speed = line.port;
+    if (type in clients) return new clients[type](line, socket);
+    warn(console.warn, "VANTEL_CLIENT_WARN", `${SystemMessage.VANTEL_CLIENT_WARN.message} ${type}`);
+  } catch (error) {
+    warn(console.error, "UNEXPTED_ERROR", (error as Error).message);
+  }
+  return undefined;
+}
+
+function warn(print: typeof console.warn, key: MessageKey, text: string): void {
+  print(`[${key}]  MESSAGE: [${text}]`);
+}

@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, describe, expect, type MockInstance, test, vi } from "vitest";
+import { dialects } from "../../test/support/database.ts";
+import { oldDatabase } from "../../test/support/oldDatabase.ts";
+import { openModels } from "../models/database/open.ts";
+import { type Models, modelClasses } from "../models/registry.ts";
+
+describe.each(dialects)("%s", (dialect) => {
+  let database: Awaited<ReturnType<typeof oldDatabase>>;
+  let rows: Awaited<ReturnType<typeof database.rows>>;
+  let passedOver: MockInstance;
+
+  beforeEach(async () => {
+    database = await oldDatabase(dialect);
+    rows = await database.rows();
+    passedOver = vi.spyOn(console, "error").mockImplementation(() => {});
+    return database.drop;
+  });
+  afterEach(() => vi.restoreAllMocks());
+
+  /** One start of the server, as far as the database is concerned. */
+  async function start(direction = "up", version = "last"): Promise<void> {
+    const models = await openModels(database.engine, {} as Models, { direction, version });
+    await models.connection.close();
+  }
+
+  async function expectEveryRow(): Promise<void> {
+    const now = await database.rows();
+    for (const [table, before] of rows)
+      for (const row of before) expect(now.get(table)).toContainEqual(expect.objectContaining(row));
+  }
+
+  async function columns(table: string): Promise<string[]> {
+    return [...((await database.schema.tables()).get(table)?.columns ?? [])];
+  }
+
+  const version = () => database.select('SELECT "version" FROM "Versions"');
+
+  test("an old database goes up to the newest version and down again without losing a row", async () => {
+    await start();
+    expect(passedOver).not.toHaveBeenCalled();
+    expect(await version()).toEqual([{ version: "v_2_6" }]);
+    expect(await columns("Converters")).toEqual(expect.arrayContaining(["authKey", "usbSerial"]));
+    expect(await columns("Controllers")).toContain("readEventPointer");
+    await expectEveryRow();
+
+    await start("down", "v_2_4");
+    expect(await version()).toEqual([{ version: "v_2_4" }]);
+    expect(await columns("Converters")).not.toContain("usbSerial");
+    expect(await columns("Controllers")).not.toContain("readEventPointer");
+    expect(await columns("Controllers")).toContain("activeGeneralTime");
+    await expectEveryRow();
+  });
+
+  test("all the way down and up again every row is still there", async () => {
+    await start();
+    await database.execute('CREATE INDEX "shown" ON "AccessGateWayEvents" ("time", "displayFlag")');
+    await start("down", "base");
+    expect(passedOver).not.toHaveBeenCalled();
+    expect(await columns("AccessGateWayEvents")).not.toContain("displayFlag");
+    await expectEveryRow();
+    await start();
+    expect(passedOver).not.toHaveBeenCalled();
+    await expectEveryRow();
+  });
+
+  test.each(["base", "v_1_4", "v_2_4"])(
+    "a start cut off before the stamp left %s: the next one repeats the steps",
+    async (left) => {
+      await start();
+      await database.execute(`UPDATE "Versions" SET "version" = '${left}'`);
+      await start();
+      expect(await version()).toEqual([{ version: "v_2_6" }]);
+      expect(passedOver).not.toHaveBeenCalled();
+      await expectEveryRow();
+    },
+  );
+
+  test("what belongs to a card, a converter, a person or an account goes with it", async () => {
+    await start();
+    await database.execute('INSERT INTO "ModePeriods" ("number", "cntrlId") VALUES (1, 1)');
+    await database.execute(
+      `INSERT INTO "ReasonsLockModes" VALUES (1, 'Holiday', 'H', CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`,
+    );
+    await database.execute(`
+      INSERT INTO "EmployeesLockModes"
+        ("dateFrom", "dateTo", "status", "substatus", "reasonId", "employeeId", "createdAt", "updatedAt")
+      VALUES (1791849600000, 1791936000000, true, 2, 1, 1, CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`);
+    await database.execute(`
+      INSERT INTO "UsersAuthLinks" ("userId", "urlLink", "createdAt", "updatedAt")
+      VALUES (2, 'a1', CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`);
+
+    await database.execute('DELETE FROM "Identifiers" WHERE "id" = 1');
+    expect(await database.select('SELECT "id" FROM "ControllerMemories"')).toEqual([{ id: 2 }]);
+    for (const table of ["Converters", "Employees", "Users"])
+      await database.execute(`DELETE FROM "${table}"`);
+    const now = await database.rows();
+    for (const table of [
+      "ControllerActions",
+      "IdentifierLogs",
+      "ModePeriods",
+      "EmployeesLockModes",
+      "UsersAuthLinks",
+    ])
+      expect(now.get(table)).toEqual([]);
+  });
+
+  test("every column that a model has reaches an old database", async () => {
+    await start();
+    for (const { definition } of Object.values(modelClasses))
+      expect(await columns(definition.name)).toEqual(expect.arrayContaining(Object.keys(definition.columns)));
+  });
+
+  test("a version between the known ones ends the start, one beyond them is left as it is", async () => {
+    await start();
+    const stamp = (name: string) => database.execute(`UPDATE "Versions" SET "version" = '${name}'`);
+    await stamp("v_1_11");
+    await expect(start()).rejects.toMatchObject({ status: "ERROR_INVALID_PARAMETER" });
+    await stamp("v_3_0");
+    await start();
+    expect(await version()).toEqual([{ version: "v_3_0" }]);
+  });
+
+  test("rows that refer to nothing stay, and the start goes on without the rule", async () => {
+    await database.execute('UPDATE "ControllerMemories" SET "identifierId" = 77 WHERE "id" = 2');
+    rows = await database.rows();
+    await start();
+    expect(passedOver).toHaveBeenCalledOnce();
+    expect(await version()).toEqual([{ version: "v_2_6" }]);
+    await expectEveryRow();
+  });
+});

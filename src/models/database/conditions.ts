@@ -1,0 +1,49 @@
+import { Op, Sequelize } from "sequelize";
+
+/** A whole number, also as its text. */
+export function wholeNumber(value: unknown): number | null {
+  const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
+  return Number.isSafeInteger(number) ? (number as number) : null;
+}
+
+const matchesNothing = { [Op.in]: [] };
+
+/**
+ * Conditions on columns of whole numbers come from outside, too. There a value that is no whole number matches no
+ * row, where PostgreSQL would fail, and a list goes as one array value, however long it is.
+ */
+export class Conditions {
+  constructor(
+    private readonly wholeNumberColumns: ReadonlySet<unknown>,
+    private readonly isSqlite: boolean,
+  ) {}
+
+  of(where: unknown): unknown {
+    if (Array.isArray(where)) return where.map((part) => this.of(part));
+    if (!isPlain(where)) return where;
+    return Object.fromEntries(
+      Reflect.ownKeys(where).map((name) => {
+        const value = where[name];
+        if (name === Op.and || name === Op.or) return [name, this.of(value)];
+        return [name, this.wholeNumberColumns.has(name) ? this.onWholeNumbers(value) : value];
+      }),
+    );
+  }
+
+  private onWholeNumbers(value: unknown): unknown {
+    if (Array.isArray(value)) return this.anyOf(value);
+    if (value === null || (typeof value === "object" && value)) return value;
+    return wholeNumber(value) ?? matchesNothing;
+  }
+
+  private anyOf(values: unknown[]): unknown {
+    const list = values.map(wholeNumber).filter((number) => number !== null);
+    return this.isSqlite
+      ? { [Op.in]: Sequelize.literal(`(SELECT value FROM json_each('[${list}]'))`) }
+      : { [Op.eq]: Sequelize.literal(`ANY('{${list}}'::bigint[])`) };
+  }
+}
+
+function isPlain(value: unknown): value is Record<PropertyKey, unknown> {
+  return value !== null && typeof value === "object" && Object.getPrototypeOf(value) === Object.prototype;
+}

@@ -1,0 +1,53 @@
+import {
+  bigint,
+  boolean,
+  integer,
+  primaryKey,
+  type Row,
+  real,
+  stamps,
+  string,
+  text,
+} from "./database/columns.ts";
+import { ExchangeableModel } from "./database/model.ts";
+import { defineTable } from "./database/table.ts";
+
+const columns = {
+  id: primaryKey(),
+  fullName: string({ required: true }),
+  shortName: string({ default: "" }),
+  /** 0 female, 1 male. */
+  sex: integer(),
+  birthday: bigint(),
+  position: string({ default: "" }),
+  /** Of a guest, the number of the document shown. */
+  personalNumber: string(),
+  comment: string(),
+  description: text(),
+  /** The link of the stored photo. */
+  imgDist: string(),
+  /** "allow": one access rule for all zones; "entity": one for each; "department": the department's rules. */
+  accessTypeSource: string({ required: true }),
+  inGroup: boolean({ required: true, default: false }),
+  isGuest: boolean({ required: true, default: true }),
+  /** 0 off, 1 on, 2 removed. */
+  state: integer({ required: true, default: 0 }),
+  personalRate: real({ default: 0 }),
+  ...stamps,
+};
+
+type Columns = typeof columns;
+export type EmployeeRow = Row<Columns>;
+
+/** The people whom the doors know: employees and guests. */
+export class Employee extends ExchangeableModel<Columns> {
+  static readonly definition = defineTable("Employees", columns);
+
+  /** Databases that an older version migrated refuse to delete people who have lock periods. */
+  protected override deleteAll(): Promise<number> {
+    return this.table.connection.transaction(async () => {
+      await this.models.EmployeesLockMode.table.delete();
+      return super.deleteAll();
+    });
+  }
+}

@@ -1,0 +1,107 @@
+import { randomString } from "../../core/linkKeys.ts";
+import { UserRole } from "../../core/userRole.ts";
+import { models } from "../../models/index.ts";
+import { isOk } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
+import { cookieOf, idOf } from "../read.ts";
+import { answerTo, because, route } from "../route.ts";
+import { createRouter } from "../router.ts";
+
+const LINK_LIMIT = 10;
+const COOKIE_LIFETIME_MS = 31_540_000_000_000;
+
+export const router = createRouter();
+
+/** Two at once could both find room for a user's last link. */
+const generations = new Turns();
+
+router.post(
+  "/user/link/generation",
+  route(
+    "SYSTEM_USER",
+    "USERS_LINK_GENERATION",
+    { journal: "exceptions", console: "always" },
+    async ({ body, user }, { response }) => {
+      const userId = idOf(body.userId);
+      if (user?.role !== UserRole.ADMIN || !userId)
+        return { key: "ERROR_INVALID_PARAMETER", details: " MESSAGE: [Invalid user for link generation]" };
+      const { redirectPage = "/index.html", name = null } = body;
+      const cookieKey = randomString();
+      const link = await generations.take(userId, async () => {
+        if ((await models.UsersAuthLinks.table.count({ userId })) >= LINK_LIMIT) return undefined;
+        return models.UsersAuthLinks.add(userId, randomString(), cookieKey, redirectPage, name);
+      });
+      if (!link) return { key: "AUTH_LINK_LIMIT_OVER_ERROR" };
+
+      const message = ` MESSAGE: [${link.message}]`;
+      const details = `${message} USER_ID: [${body.userId}]`;
+      if (isOk(link)) {
+        const expires = new Date(Date.now() + COOKIE_LIFETIME_MS);
+        response.cookie("userLogin", cookieKey, { httpOnly: true, expires });
+        return { key: "USERS_LINK_GENERATION_OK", details, data: link.data, journal: true };
+      }
+      const refusal = answerTo(
+        link,
+        {
+          ERROR_NOT_FOUND: ["USER_IS_NOT_IN_SYSTEM", message],
+          ERROR_INVALID_PARAMETER: ["ERROR_INVALID_PARAMETER", message],
+          ERROR: ["ERROR", message],
+        },
+        ["USERS_LINK_GENERATION_ERROR", ` ${details}`],
+      );
+      return { ...refusal, data: null, journal: refusal.key === "USERS_LINK_GENERATION_ERROR" };
+    },
+  ),
+);
+
+router.delete(
+  "/user/link/:id",
+  route(
+    "SYSTEM_USER",
+    "USERS_LINK_DELETE",
+    { journal: "always", console: "always" },
+    async ({ params, user }) => {
+      const id = idOf(params.id);
+      if (user?.role !== UserRole.ADMIN || !id)
+        return { key: "ERROR_INVALID_PARAMETER", details: " MESSAGE: [Invalid params for delete auth link]" };
+      const deleted = await models.UsersAuthLinks.deleteById(id);
+      return answerTo(
+        deleted,
+        {
+          OK: "USERS_LINK_DELETE_OK",
+          ERROR_NOT_FOUND: "LINK_ERROR_NOT_FOUND",
+          ERROR_INVALID_PARAMETER: ["ERROR_INVALID_PARAMETER", ` MESSAGE: [${deleted.message}]`],
+        },
+        ["USERS_LINK_DELETE_ERROR", because(deleted)],
+      );
+    },
+  ),
+);
+
+router.get(
+  "/links/:id",
+  route("SYSTEM_USER", "GET_USERS_LINKS", "exceptions", async ({ params, query, user }) => {
+    const userId = idOf(params.id);
+    if (user?.role !== UserRole.ADMIN || !userId)
+      return { key: "ERROR_INVALID_PARAMETER", details: " MESSAGE: [Invalid params for get links list]" };
+    const links = await models.UsersAuthLinks.getUserLink(userId);
+    if (links.status === "ERROR_NOT_FOUND") return { key: "GET_LINKS_NOT_FOUND" };
+    if (!isOk(links)) throw links;
+    const { length } = links.data;
+    const data = { data: links.data, recordsTotal: length, recordsFiltered: length, draw: query.draw };
+    return { key: "GET_LINKS_OK", data };
+  }),
+);
+
+/** Tells whether a link works in the browser that asks. */
+router.get(
+  "/link/check/:id",
+  route("SYSTEM_USER", "GET_USERS_LINKS", "exceptions", async (request) => {
+    const id = idOf(request.params.id);
+    if (request.user?.role !== UserRole.ADMIN || !id) return { key: "ERROR_INVALID_PARAMETER" };
+    const link = await models.UsersAuthLinks.findPresented({ id }, cookieOf(request, "userLogin"));
+    if (link.status === "ERROR_NOT_FOUND") return { key: "ERROR_INVALID_LINK" };
+    if (!isOk(link)) throw link;
+    return { key: "OK_VALID_LINK" };
+  }),
+);

@@ -1,0 +1,172 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { Engine } from "../../src/models/database/connection.ts";
+
+const START_LIMIT_MS = 60_000;
+const ROOT_PASSWORD = "root password";
+
+interface Options {
+  engine?: Engine;
+  config?: Record<string, unknown>;
+  env?: NodeJS.ProcessEnv;
+}
+
+/** The whole server as a process of its own, with its own data directory. */
+export class TestServer {
+  readonly dataDir = mkdtempSync(join(tmpdir(), "tessaro-server-"));
+  readonly url: string;
+  /** What it has printed since its last start. */
+  output = "";
+  private process?: ChildProcess;
+
+  private constructor(
+    port: number,
+    config: Record<string, unknown>,
+    private readonly env: NodeJS.ProcessEnv,
+  ) {
+    this.url = `http://127.0.0.1:${port}`;
+    writeFileSync(
+      join(this.dataDir, "config.json"),
+      JSON.stringify({ PORT: port, LOG_LANGUAGE: "en", ...config }),
+    );
+  }
+
+  /** On SQLite unless a database is given. `config` adds to `config.json`, `env` to the environment. */
+  static async start({ engine, config = {}, env = {} }: Options = {}): Promise<TestServer> {
+    const database = engine ? databaseConfig(engine) : {};
+    const server = new TestServer(await freePort(), { ...database, ...config }, env);
+    await server.start();
+    return server;
+  }
+
+  async start(): Promise<void> {
+    this.output = "";
+    this.process = this.spawn();
+    for (const stream of [this.process.stdout, this.process.stderr])
+      stream?.setEncoding("utf8").on("data", (text) => (this.output += text));
+    const end = Date.now() + START_LIMIT_MS;
+    while (!(await this.answers())) {
+      if (this.process.exitCode !== null || Date.now() > end)
+        throw new Error(`The server didn't start:\n${this.output}`);
+      await delay(50);
+    }
+  }
+
+  /** A process on the same port and data, which the caller ends. */
+  spawn(): ChildProcess {
+    return spawn(process.execPath, ["--import", "tsx", "src/bin/www.ts"], {
+      env: {
+        ...process.env,
+        ENV_FILE: "build",
+        APP_DATA_DIR: this.dataDir,
+        ROOT_INITIAL_PASSWORD: ROOT_PASSWORD,
+        ...this.env,
+      },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+  }
+
+  /** Puts the stopped server back to before its first start. */
+  forget(): void {
+    rmSync(join(this.dataDir, "db"), { recursive: true, force: true });
+  }
+
+  async stop(): Promise<void> {
+    if (!this.process || this.process.exitCode !== null) return;
+    this.process.kill();
+    await once(this.process, "exit");
+  }
+
+  async remove(): Promise<void> {
+    await this.stop();
+    rmSync(this.dataDir, { recursive: true, force: true });
+  }
+
+  /** A browser with an empty cookie store. */
+  browser(): Browser {
+    return new Browser(this.url);
+  }
+
+  async asRoot(): Promise<Browser> {
+    const browser = this.browser();
+    const { status } = await browser.logIn("root", ROOT_PASSWORD);
+    if (status !== 200) throw new Error(`The administrator can't log in: ${status}`);
+    return browser;
+  }
+
+  private async answers(): Promise<boolean> {
+    const reply = await fetch(`${this.url}/version`).catch(() => undefined);
+    return reply?.ok ?? false;
+  }
+}
+
+interface Reply {
+  status: number;
+  headers: Headers;
+  /** A record when it came as JSON, else text. */
+  body: unknown;
+}
+
+/** Keeps cookies and follows no redirects. */
+export class Browser {
+  private readonly cookies = new Map<string, string>();
+
+  constructor(private readonly url: string) {}
+
+  async send(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers: Record<string, string> = {},
+  ): Promise<Reply> {
+    const cookie = [...this.cookies].map((pair) => pair.join("=")).join("; ");
+    const reply = await fetch(this.url + path, {
+      method,
+      redirect: "manual",
+      headers: { cookie, ...(body !== undefined && { "content-type": "application/json" }), ...headers },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    for (const line of reply.headers.getSetCookie()) {
+      const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];
+      this.cookies.set(name, value);
+    }
+    const text = await reply.text();
+    const isJson = reply.headers.get("content-type")?.includes("json");
+    return { status: reply.status, headers: reply.headers, body: isJson ? JSON.parse(text) : text };
+  }
+
+  get(path: string): Promise<Reply> {
+    return this.send("GET", path);
+  }
+
+  logIn(login: string, password: string): Promise<Reply> {
+    return this.send("POST", "/login", { login, password });
+  }
+}
+
+function databaseConfig(engine: Engine): Record<string, unknown> {
+  if (engine.dialect === "sqlite") return { DB_DIR: dirname(engine.storage) };
+  const { host, port, database, username, password } = engine;
+  return {
+    DB_TYPE: "postgres",
+    DB_HOST: host,
+    DB_PORT: port,
+    DB_NAME: database,
+    DB_USER: username,
+    DB_PASSWORD: password,
+  };
+}
+
+export async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, "127.0.0.1");
+  await once(probe, "listening");
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  await once(probe, "close");
+  return port;
+}
