@@ -104,11 +104,11 @@ test("spoils answers as asked, and then answers again", async () => {
 
   site.fault("broken");
   expect(await ask(LOCK_TIMES)).toBe("1F53C3EFCFCEEACAC9C8CB55CACACACA0D");
-  site.fault("split", { ms: 1 });
+  site.fault("split", { ms: 200 });
   expect((await ask(LOCK_TIMES)) + (await nextChunk())).toBe(DONE);
   site.fault("silent");
   expect(text(await ask(`${LOCK_TIMES}C80D`))).toBe(SHORT_BANNER);
-  site.fault("late", { ms: 20 });
+  site.fault("late", { ms: 200 });
   expect(text(await ask(`${LOCK_TIMES}C80D`))).toBe(SHORT_BANNER);
   expect(await nextChunk()).toBe(DONE);
   expect(lockTimes()).toBe("1e0564");
