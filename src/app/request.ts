@@ -1,18 +1,18 @@
+import type {} from "express-session";
 import type {} from "passport";
+import type { LanguagePacks } from "../core/LanguageClass.ts";
 import type { Core } from "../core/registry.ts";
+import type { UserRecord } from "../models/user.ts";
 
 declare global {
   namespace Express {
-    interface User {
-      id: number;
-      login: string;
-      role: string | null;
-      lang: string | null;
-    }
+    interface User extends UserRecord {}
 
     interface Request {
       /** The long-lived services. */
       core: Core;
+      /** The language packs by their code. */
+      lang: LanguagePacks;
     }
   }
 }

@@ -1,13 +1,29 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
-export { invokeClearAllresources, invokeSyncIdentifiers } from "./controller/synchronisation.ts";
+export { Controller } from "./controller/controller.ts";
+export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
+export {
+  controllerEventDedupKey,
+  eventDedupTimeTolerance,
+  fixFutureEventTime,
+  normalizeEventReadPointer,
+  planFullEventRing,
+} from "./controller/eventRing.ts";
+export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export {
+  getModeTimeZones,
+  modePeriodsSignature,
+  syncModeTimeZones,
+  updateModeTimeZones,
+} from "./controller/modeZones.ts";
+export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
+export * from "./controller/synchronisation.ts";
 export type {
   Bus,
-  Controller,
   ControllerInfo,
-  ControllerManager,
   ControllerServices,
   Line,
   LockTimes,
+  ModeValues,
   Passport,
   ScanRecord,
 } from "./controller/types.ts";

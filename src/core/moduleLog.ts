@@ -1,6 +1,6 @@
 import { checkLogLevel, Loglevel } from "../utils/logger.ts";
 import { __ResponseAction } from "./global.ts";
-import { type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
 
 const USER = "core";
 
@@ -13,9 +13,12 @@ export class ModuleLog {
     __ResponseAction.consoleLog(key, this.entry(subModule, SystemMessage[key].message + details));
   }
 
-  /** To the system journal. */
-  journal(subModule: string, key: MessageKey, details = ""): void {
-    __ResponseAction.systemLog(key, this.entry(subModule, SystemMessage[key].message + details));
+  /** To the system journal, in special cases at another level than the catalogue's. */
+  journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
+    const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: USER });
+    message.updateMessage(message.message + details);
+    message.updateFacility(facility);
+    __ResponseAction.systemLog(message);
   }
 
   /** To all three. */

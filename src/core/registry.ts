@@ -1,8 +1,14 @@
 import type { ConverterPool } from "./systemInfo/devices.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
+import type { SytemSettingsClass } from "./systemSettingsClass.ts";
+import type { SystemUserClass } from "./systemUserClass.ts";
+import type { SystemLogClass } from "./sytemLogClass.ts";
 
 /** The long-lived services. Each is here from the moment when the start-up has made it; every request carries them. */
 export interface Core {
+  SystemLogHandler?: SystemLogClass;
+  SytemSettings?: SytemSettingsClass;
+  SystemUser?: SystemUserClass;
   responseAction?: Catalogue;
   DeviceManager?: { readonly converter: ConverterPool };
 }

@@ -1,5 +1,5 @@
 import type { Migration } from "../core/migrationsClass.ts";
-import { type Columns, targetsOf } from "../models/database/columns.ts";
+import { type Column, type Columns, targetsOf } from "../models/database/columns.ts";
 import type { Schema } from "../models/database/schema.ts";
 
 /*
@@ -22,7 +22,7 @@ export function createsTable(table: string, columns: Columns): Step {
   };
 }
 
-export function addsColumns(table: string, columns: Columns): Step {
+export function addsColumns(table: string, columns: Record<string, Column>): Step {
   return {
     async up(schema) {
       const standing = (await schema.tables()).get(table);

@@ -1,6 +1,28 @@
-import { bigint, boolean, integer, primaryKey, type Row, reference, stamps } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
-import { defineTable } from "./database/table.ts";
+import { Op } from "sequelize";
+import { EventType } from "../core/vantel_event_info.ts";
+import { Log } from "../utils/logger.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { journalRows } from "./accessGateWay/journalRows.ts";
+import { type PassagesReport, withDescendants, zonePassages } from "./accessGateWay/passagesReport.ts";
+import {
+  bigint,
+  boolean,
+  integer,
+  type NewRow,
+  primaryKey,
+  type Row,
+  reference,
+  stamps,
+} from "./database/columns.ts";
+import { wholeNumber } from "./database/conditions.ts";
+import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
+import { allowedOrder } from "./database/order.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { rotateEvents } from "./database/rotation.ts";
+import { defineTable, type PageQuery, type Where } from "./database/table.ts";
+import type { DepartmentRow } from "./departments.ts";
+import type { EmployeeRow } from "./employee.ts";
+import type { EntityRow } from "./entity.ts";
 
 const columns = {
   id: primaryKey(),
@@ -26,6 +48,42 @@ const columns = {
 type Columns = typeof columns;
 export type AccessGateWayEventRow = Row<Columns>;
 
+/** What the events journal can be narrowed down to. */
+export interface JournalFilter {
+  /** Alone: later than it. With `toDate`: between the two, both included. */
+  fromDate?: Maybe<number>;
+  toDate?: Maybe<number>;
+  selectedPersons?: Maybe<number[]>;
+  selectedEventsTypes?: Maybe<number[]>;
+  sEntitys?: Maybe<number[]>;
+  sControllers?: Maybe<number[]>;
+}
+
+export interface JournalQuery extends Omit<PageQuery, "whereLike"> {
+  where?: Maybe<JournalFilter>;
+  /** The caller's own figure, which goes back to it. */
+  recordsTotal?: unknown;
+}
+
+export interface PassagesFilter {
+  fromDate?: Maybe<number>;
+  toDate?: Maybe<number>;
+  selectedPersons?: Maybe<number[]>;
+  selectedZones?: Maybe<number[]>;
+  /** Count the passages that the door's sensor confirmed, not the doors unlocked. */
+  confirmedPassages?: Maybe<boolean>;
+}
+
+interface HistoryRecord extends AccessGateWayEventRow {
+  entity?: EntityRow;
+  employee?: EmployeeRow;
+  departments?: DepartmentRow[];
+}
+
+const LONGEST_HISTORY = 100;
+
+const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
+
 /** Who passed which door: one record for each zone that was entered or left. */
 export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   static readonly definition = defineTable(
@@ -36,4 +94,192 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     ["employeeId", "time"],
     ["passPointId", "time"],
   );
+
+  push(record: Maybe<NewRow<Columns>>): Promise<BasicResponse<AccessGateWayEventRow>> {
+    return attempt(async () => {
+      if (!record) return wrongIncomingData(record);
+      return ok("Push new access event to db.", await this.table.insert(this.table.ownFields(record)));
+    }, reduceModelResponse);
+  }
+
+  /** The newest records that the journal shows, at most 100. */
+  history(offset?: unknown, limit?: unknown): Promise<BasicResponse<HistoryRecord[]>> {
+    return attempt(async () => {
+      const asked = wholeNumber(limit) ?? LONGEST_HISTORY;
+      const records = await this.table.find({
+        where: { displayFlag: true, time: { [Op.ne]: null } },
+        order: [["time", "DESC"]],
+        limit: asked < 1 ? LONGEST_HISTORY : Math.min(asked, LONGEST_HISTORY),
+        offset: Math.max(wholeNumber(offset) ?? 0, 0),
+      });
+      return ok(pulled, await this.withPeople(records));
+    });
+  }
+
+  /** Each employee's last record is the one stored last, whatever its time. */
+  getLastEventByWorker(employeeIds: number[]): Promise<BasicResponse<AccessGateWayEventRow[]>> {
+    return attempt(async () => {
+      const newest = await this.table.groups(["employeeId"], { employeeId: employeeIds });
+      if (newest.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
+      return ok(pulled, await this.table.find({ where: { id: newest.map(({ lastId }) => lastId) } }));
+    });
+  }
+
+  getLastEventByController(controllerId: number): Promise<BasicResponse<AccessGateWayEventRow>> {
+    return attempt(async () => {
+      const where = { cntrlId: controllerId, time: { [Op.ne]: null } };
+      const newest = await this.table.findOne(where, [["time", "DESC"]]);
+      return newest ? ok(pulled, newest) : failure("ERROR_NOT_FOUND", pulled, {});
+    });
+  }
+
+  /** The records of a period, in which both ends are included. An empty list filters nothing. */
+  getEventByWorker(
+    from: number,
+    to: number,
+    employeeIds?: Maybe<number[]>,
+    direction?: Maybe<"ASC" | "DESC">,
+    entityIds?: Maybe<number[]>,
+    controllerIds?: Maybe<number[]>,
+  ): Promise<BasicResponse<{ qtyAllEvent: number; result: AccessGateWayEventRow[] }>> {
+    return attempt(async () => {
+      const result = await this.table.find({
+        where: {
+          time: { [Op.between]: [from, to] },
+          ...(employeeIds?.length && { employeeId: employeeIds }),
+          ...(entityIds?.length && { entityId: entityIds }),
+          ...(controllerIds?.length && { cntrlId: controllerIds }),
+        },
+        order: [["time", direction ?? "ASC"]],
+      });
+      if (result.length === 0) return failure("ERROR_NOT_FOUND", "Pull last evenet list", {});
+      return ok("Pull last evenet list", { qtyAllEvent: result.length, result });
+    });
+  }
+
+  /** One page of the events journal or, without a limit, all of it. */
+  events(query: JournalQuery, displayFlag?: Maybe<boolean>, employeeId?: Maybe<number>) {
+    return attempt(async () => {
+      const { order, limit, offset } = query;
+      if (!order) return wrongIncomingData(query, displayFlag, employeeId);
+      const where = {
+        ...(displayFlag != null && { displayFlag }),
+        ...(employeeId != null && { employeeId }),
+        ...filtered(query.where ?? {}),
+      };
+      const records = await this.table.find({
+        where,
+        order: allowedOrder(order, this.sortable),
+        limit: limit ?? undefined,
+        offset: offset ?? undefined,
+      });
+      if (records.length === 0) return failure("ERROR_NOT_FOUND", "Controllers does not have any events", []);
+      return ok("Controllers events get ok", {
+        recordsFiltered: await this.table.count(where),
+        recordsTotal: Number.parseInt(String(query.recordsTotal), 10) || 0,
+        data: await journalRows(this.models, records),
+      });
+    });
+  }
+
+  eventsCount(): Promise<BasicResponse<{ recordsTotal: number; data: null }>> {
+    return attempt(async () => {
+      return ok("Controllers events get ok", { recordsTotal: await this.table.count(), data: null });
+    });
+  }
+
+  /** How often each zone was entered and left, and through which pass points. */
+  passagesReport(query: Maybe<{ where?: Maybe<PassagesFilter> }>): Promise<BasicResponse<PassagesReport>> {
+    return attempt(async () => {
+      const { fromDate, toDate, selectedPersons, selectedZones, confirmedPassages } = query?.where ?? {};
+      if (fromDate == null) return wrongIncomingData(query);
+      const { Entity, PassPoint, Controller } = this.models;
+      const zones = await Entity.table.findAll(undefined, { columns: ["name", "parentId"] });
+      const groups = await this.table.groups(["entityId", "passPointId", "cntrlId", "direction"], {
+        type: confirmedPassages ? EventType.EVENT_ENTER_SUCCESS : EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
+        identId: { [Op.gt]: 0 },
+        ...filtered({ fromDate, toDate, selectedPersons }),
+        ...(selectedZones && { entityId: withDescendants(zones, selectedZones) }),
+      });
+      const passPoints = await PassPoint.table.byId(groups.map(({ passPointId }) => passPointId));
+      const controllers = await Controller.table.byId([
+        ...groups.map(({ cntrlId }) => cntrlId),
+        ...Array.from(passPoints.values(), ({ controllerId }) => controllerId),
+      ]);
+      return ok("Passages report get ok", zonePassages(groups, { zones, passPoints, controllers }));
+    });
+  }
+
+  /** Removes records that a controller with a wrong clock dated into the future. */
+  async deleteWrongTimeEvents(deadline: number): Promise<BasicResponse<never> | undefined> {
+    try {
+      const where = { time: { [Op.gte]: wholeNumber(deadline) } } as Where<Columns>;
+      await this.table.deleteFirst(await this.table.count(where), where);
+    } catch (error) {
+      return errorFromModel(error);
+    }
+  }
+
+  /** The records of a controller that is being deleted stay. In one statement a million would block the doors. */
+  async releaseController(cntrlId: number): Promise<void> {
+    for await (const records of this.table.blocks({ cntrlId }, { columns: ["id"] }))
+      await this.table.update({ cntrlId: null }, { id: records.map(({ id }) => id) }, { silent: true });
+  }
+
+  deleteForRotation(): Promise<BasicResponse<number | undefined>> {
+    return rotateEvents(this.table, "rotation_pass_size", log);
+  }
+
+  private get sortable() {
+    const { table } = this;
+    return {
+      ...({ time: "time", direction: "direction", number: "number", type: "type" } as const),
+      "Controller.name": table.reached("cntrlId", "name"),
+      "Employee.fullName": table.reached("employeeId", "fullName"),
+      "Department.name": table.reached(
+        ...["employeeId", "DepartmentsHasEmployees.employeeId", "departmentsId", "name"],
+      ),
+      "Entity.name": table.reached("entityId", "name"),
+      "PassPoint.EntityOutside.name": table.reached("passPointId", "outsideEntitysId", "name"),
+      "PassPoint.EntityInside.name": table.reached("passPointId", "insideEntityId", "name"),
+    };
+  }
+
+  private async withPeople(records: AccessGateWayEventRow[]): Promise<HistoryRecord[]> {
+    const { Entity, Employee, DepartmentsHasEmployee, Department } = this.models;
+    const zones = await Entity.table.byId(records.map(({ entityId }) => entityId));
+    const employees = await Employee.table.byId(records.map(({ employeeId }) => employeeId));
+    const memberships = await DepartmentsHasEmployee.table.find({
+      where: { employeeId: [...employees.keys()] as number[] },
+    });
+    const departments = await Department.table.byId(memberships.map(({ departmentsId }) => departmentsId));
+    return records.map((record) => {
+      const entity = zones.get(record.entityId);
+      const employee = employees.get(record.employeeId);
+      const own = memberships.filter(({ employeeId }) => employeeId === employee?.id);
+      return {
+        ...record,
+        ...(entity && { entity }),
+        ...(employee && {
+          employee,
+          departments: own.flatMap(({ departmentsId }) => departments.get(departmentsId) ?? []),
+        }),
+      };
+    });
+  }
+}
+
+const pulled = "Pull last evenet by workers list";
+
+function filtered(filter: JournalFilter): Where<Columns> & object {
+  const { fromDate, toDate, selectedPersons, selectedEventsTypes, sEntitys, sControllers } = filter;
+  return {
+    ...(fromDate != null && {
+      time: toDate == null ? { [Op.gt]: fromDate } : { [Op.between]: [fromDate, toDate] },
+    }),
+    ...(selectedPersons && { employeeId: selectedPersons }),
+    ...(selectedEventsTypes && { type: selectedEventsTypes }),
+    ...(sEntitys?.length && { entityId: sEntitys }),
+    ...(sControllers?.length && { cntrlId: sControllers }),
+  };
 }

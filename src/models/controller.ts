@@ -1,6 +1,30 @@
-import { boolean, integer, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
-import { defineTable } from "./database/table.ts";
+import { Op, UniqueConstraintError } from "sequelize";
+import { ControllerStates } from "../core/controllersTypes.ts";
+import { getRandomId } from "../core/helpers.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import type { ControllerActionRow } from "./controllerActionListModel.ts";
+import { ChangeEvents, names } from "./database/changeEvents.ts";
+import {
+  boolean,
+  integer,
+  type NewRow,
+  primaryKey,
+  type Row,
+  reference,
+  stamps,
+  string,
+} from "./database/columns.ts";
+import {
+  ExchangeableModel,
+  errorFromModel,
+  type Maybe,
+  type UpdateResult,
+  wrongIncomingData,
+} from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
+import type { EntityRow } from "./entity.ts";
+import type { PassPointRow } from "./passPoints.ts";
 
 function ifEmpty(name: string) {
   return (value: unknown) => (value ? undefined : `'${name}' is null or empty`);
@@ -16,7 +40,11 @@ const columns = {
   state: string(),
   /** Entry and exit are swapped. */
   inverseDirection: boolean({ required: true }),
-  serial: string({ unique: true, refuse: ifEmpty("serial") }),
+  /** Several may have none, but nobody has an empty one. */
+  serial: string({
+    unique: true,
+    refuse: (value) => (value === "" ? "'serial' is null or empty" : undefined),
+  }),
   /* Door times in seconds. */
   lockOpenTime: integer({ default: 4 }),
   waitForOpenTime: integer({ default: 4 }),
@@ -40,10 +68,352 @@ const columns = {
 
 type Columns = typeof columns;
 export type ControllerRow = Row<Columns>;
+export type NewController = Partial<Omit<ControllerRow, "serial">> & { serial?: Maybe<string | number> };
+
+/** A change of a card that waits to be written into a controller. */
+export interface CardAction {
+  identifierId: number;
+  accessType: unknown;
+  statusFlags: unknown;
+}
+
+interface PassagePointSide {
+  entityId: number | null;
+  title: string | null;
+  isActiveTitle: boolean;
+}
+
+/** A controller with the zone that it serves and its pass point. */
+export interface PassagePoint {
+  controller: Pick<ControllerRow, "id" | "type" | "name" | "desc" | "state" | "serial">;
+  entity?: Pick<EntityRow, "name" | "comment" | "color">;
+  passPoint?: Pick<PassPointRow, "name" | "state"> & { inside: PassagePointSide; outside: PassagePointSide };
+}
+
+/** Controllers without a serial of their own get one from here. */
+const serialsToDraw = [40_000, 50_000] as const;
+
+const actives: unknown[] = [1, "1", "active", "ACTIVE"];
+const disactives: unknown[] = [0, "0", "disactive", "DISACTIVE"];
+
+function unknown(id: Maybe<number>, message = "Controllers not found", data: unknown = id) {
+  return id == null
+    ? failure("ERROR_INVALID_PARAMETER", "Invalid id", id)
+    : failure("ERROR_NOT_FOUND", message, data);
+}
+
+function stateOf(value: unknown): ControllerStates | undefined {
+  if (actives.includes(value)) return ControllerStates.ACTIVE;
+  return disactives.includes(value) ? ControllerStates.DISACTIVE : undefined;
+}
 
 /** The door controllers. */
 export class Controller extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Controllers", columns);
+
+  readonly EventsAlias = names("CONTROLLER_ASSIGN");
+  readonly events = new ChangeEvents<keyof typeof this.EventsAlias>();
+
+  /** The controllers of the given zones, or of any zone. */
+  pull(entityIds?: Maybe<number[]>): Promise<BasicResponse<ControllerRow[]>> {
+    return attempt(async () => {
+      const controllers = await this.table.find({ where: { entityId: entityIds ?? { [Op.ne]: null } } });
+      if (controllers.length === 0) return failure("ERROR_NOT_FOUND", "Empty controllers list", []);
+      return ok("Pull data controllers", controllers);
+    }, reduceModelResponse);
+  }
+
+  getProps(id: Maybe<number>): Promise<BasicResponse<ControllerRow>> {
+    return attempt(async () => ok("Get props id successfully", await this.stored(id)), errorFromModel);
+  }
+
+  getConvertertId(id: Maybe<number>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      return ok("Get cinveter id successfully", (await this.stored(id)).converterId);
+    }, errorFromModel);
+  }
+
+  getByObjectId(id: Maybe<number>): Promise<BasicResponse<ControllerRow>> {
+    return attempt(async () => {
+      const refusal = unknown(id, "Controllers not found", []);
+      return ok("Get props id successfully", await this.stored(id, refusal));
+    }, errorFromModel);
+  }
+
+  getClearFlag(id: Maybe<number>): Promise<BasicResponse<Pick<ControllerRow, "clearMemory">>> {
+    return attempt(async () => {
+      const { clearMemory } = await this.stored(
+        id,
+        unknown(id, "Controller with incoming ID not found", null),
+      );
+      return ok("Clear memory flag get succesfully", { clearMemory });
+    }, errorFromModel);
+  }
+
+  readWithoutObjects(): Promise<BasicResponse<ControllerRow[]>> {
+    return attempt(async () => {
+      const controllers = await this.table.find({ where: { entityId: null } });
+      if (controllers.length === 0) return failure("ERROR_NOT_FOUND", "There is not controllers", []);
+      return ok("Read all controllers done successfuly.", controllers);
+    }, errorFromModel);
+  }
+
+  getSpecific(ids: Maybe<number[]>): Promise<BasicResponse<Record<number, ControllerRow>>> {
+    return attempt(async () => {
+      if (!Array.isArray(ids)) return failure("ERROR_INVALID_PARAMETER", "Wrong incoming data");
+      return ok("Controller data received", Object.fromEntries(await this.table.byId(ids)));
+    }, errorFromModel);
+  }
+
+  getAllConnectEntity(entityId: Maybe<number>): Promise<BasicResponse<ControllerRow[]>> {
+    return attempt(async () => {
+      if (entityId == null) return failure("ERROR_INVALID_PARAMETER", "Invalid id", entityId);
+      const controllers = await this.table.find({ where: { entityId } });
+      return ok("Get controllers associated with entity uccessfully", controllers);
+    }, errorFromModel);
+  }
+
+  getToConverter(converterId: Maybe<number>) {
+    return attempt(async () => {
+      if (converterId == null) return wrongIncomingData(converterId);
+      const controllers = await this.table.find({ where: { converterId } });
+      if (controllers.length === 0) return failure("ERROR_NOT_FOUND", "Empty controller list.", []);
+      return ok(
+        "OK",
+        controllers.map(({ id, type, name, desc, serial }) => ({ id, type, name, desc, serial })),
+      );
+    }, reduceModelResponse);
+  }
+
+  /** One page of the controllers that serve a zone. */
+  getPassagePoints(query: Maybe<PageQuery>) {
+    return attempt(async () => {
+      if (!isComplete(query)) return wrongIncomingData(query);
+      const sortable = {
+        ...({
+          id: "id",
+          type: "type",
+          name: "name",
+          desc: "desc",
+          state: "state",
+          serial: "serial",
+        } as const),
+        "Entity.name": this.table.reached("entityId", "name"),
+        "PassPoint.name": this.table.reached("PassPoints.controllerId", "name"),
+        "PassPoint.state": this.table.reached("PassPoints.controllerId", "state"),
+      };
+      const inZones = { entityId: { [Op.ne]: null } };
+      const { recordsFiltered, data } = await this.table.page(query, sortable, inZones, [
+        ...(["type", "name", "desc", "state", "serial"] as const),
+        sortable["Entity.name"],
+        sortable["PassPoint.name"],
+      ]);
+      if (data.length === 0)
+        return failure("ERROR_NOT_FOUND", "No controllers with attached work zones found.", []);
+      return ok("Pull the data points of passage", {
+        qtyControllerInDB: await this.table.count(),
+        qtyControllerFilteredInDB: recordsFiltered,
+        controllerList: await this.passagePoints(data),
+      });
+    }, reduceModelResponse);
+  }
+
+  getAllActions(id: Maybe<number>): Promise<BasicResponse<ControllerActionRow[]>> {
+    return attempt(async () => {
+      const controller = await this.withActions(id);
+      return ok("Actions", await this.actions.find({ where: { controllerId: controller.id } }));
+    }, errorFromModel);
+  }
+
+  /**
+   * Stores a new controller. One with the serial and type of a stored one is that same device on another bus: its
+   * row moves there and keeps everything else.
+   */
+  add(props: Maybe<NewController>, converterId: Maybe<number>): Promise<BasicResponse<ControllerRow>> {
+    // Among others that are being added, a drawn serial stays free until it is stored.
+    return this.inTurn("add", () =>
+      attempt(
+        async () => {
+          if (!props || converterId == null) return wrongIncomingData(props, converterId);
+          const serial = props.serial ? String(props.serial) : await this.drawSerial();
+          const stored = await this.table.findOne({ serial });
+          if (stored) return this.reconnect(stored, props, converterId);
+          const controller = await this.table.insert({
+            ...this.table.ownFields(props),
+            state: stateOf(props.state) ?? ControllerStates.ACTIVE,
+            inverseDirection: props.inverseDirection ?? false,
+            utcTimeZoneId: props.utcTimeZoneId || 1,
+            serial,
+            converterId,
+          } as NewRow<Columns>);
+          return ok("Create controller done", controller);
+        },
+        (error) => {
+          if (!(error instanceof UniqueConstraintError)) return reduceModelResponse(error);
+          const taken = `Controller with serial [${props?.serial ?? "-"}] is already in system`;
+          return failure("ERROR_INVALID_DATA", taken, error.errors);
+        },
+      ),
+    );
+  }
+
+  setGlobalProps<Props extends Partial<ControllerRow>>(
+    id: Maybe<number>,
+    props: Props,
+  ): Promise<BasicResponse<Props>> {
+    return attempt(async () => {
+      if (id == null) return failure("ERROR_INVALID_PARAMETER", "Invalid id", id);
+      const changed = await this.table.update(this.table.ownFields(props), { id });
+      if (!changed) return failure("ERROR_NOT_FOUND", "Controllers not found", id);
+      return ok("Update props  successfully", props);
+    }, errorFromModel);
+  }
+
+  switchState(id: number, state: unknown): Promise<BasicResponse<ControllerStates>> {
+    return attempt(async () => {
+      const known = stateOf(state);
+      if (!known) return failure("ERROR_INVALID_PARAMETER", `Wrong state: ${state}`);
+      const changed = await this.table.update({ state: known }, { id });
+      if (changed !== 1)
+        return failure("ERROR_INVALID_DATA", "Switch controller done with errors", [changed]);
+      return ok("Switch controller done successfully", known);
+    }, errorFromModel);
+  }
+
+  switchClearFlag(
+    id: Maybe<number>,
+    values: Partial<Pick<ControllerRow, "clearMemory">>,
+  ): Promise<BasicResponse<ControllerRow>> {
+    return attempt(async () => {
+      const refusal = unknown(id, "Controller with incoming ID not found", null);
+      const controller = await this.stored(id, refusal);
+      await this.table.update(this.table.ownFields(values), { id: controller.id });
+      return ok("OK", await this.stored(id, refusal));
+    }, errorFromModel);
+  }
+
+  /** Where the next read of the event journal begins, also after a restart. */
+  setReadEventPointer(id: Maybe<number>, pointer: Maybe<number>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (id == null || pointer == null)
+        return failure("ERROR_INVALID_PARAMETER", "Invalid incoming data", { id, pointer });
+      const changed = await this.table.update({ readEventPointer: pointer }, { id });
+      if (!changed) return failure("ERROR_NOT_FOUND", "Controllers not found", id);
+      return ok("Read event pointer saved successfully", pointer);
+    }, errorFromModel);
+  }
+
+  connectObject(controllerId: number, entityId: number): Promise<BasicResponse<UpdateResult>> {
+    return attempt(async () => {
+      const changed = await this.table.update({ entityId }, { id: controllerId });
+      if (changed !== 1)
+        return failure("ERROR_INVALID_DATA", "Switch entityId to controller done with errors", [changed]);
+      const done = "Update entityId to controller done successfully";
+      this.events.raise("CONTROLLER_ASSIGN", ok(done, { entityId, controllerId }));
+      return ok(done, [changed]);
+    }, errorFromModel);
+  }
+
+  /** Takes one controller out of its zone or, with the mode "allDelete", all out of the zone that `id` names. */
+  deleteObject(id: number, mode?: "allDelete" | (string & {})): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      const controllers = await this.table.find({ where: mode === "allDelete" ? { entityId: id } : { id } });
+      const ids = controllers.map((controller) => controller.id);
+      const changed = await this.table.update({ entityId: null }, { id: ids });
+      for (const controllerId of ids) await this.models.PassPoint.deleteByControllerId(controllerId);
+      if (ids.length > 0 && !changed)
+        return failure("ERROR_INVALID_DATA", "Delete entityId to controller done with errors");
+      return ok("Delete entityId to controller done successfully");
+    }, reduceModelResponse);
+  }
+
+  replaceConverter(
+    oldId: Maybe<number>,
+    newId: Maybe<number>,
+  ): Promise<BasicResponse<UpdateResult | undefined>> {
+    return attempt<UpdateResult | undefined>(async () => {
+      if (oldId == null || newId == null) return wrongIncomingData(oldId, newId);
+      const done = "Update converterId to controller done successfully";
+      const quantity = await this.table.count({ converterId: oldId });
+      if (quantity === 0) return ok(done);
+      const changed = await this.table.update({ converterId: newId }, { converterId: oldId });
+      if (changed !== quantity)
+        return failure("ERROR_INVALID_DATA", "Switch converterId to controller done with errors", [changed]);
+      return ok(done, [changed]);
+    }, reduceModelResponse);
+  }
+
+  /** Deletes the controller with everything that is only about it. */
+  delete(id: Maybe<number>): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      const controller = await this.table.findById(id);
+      if (!controller)
+        return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
+      const { ControllerEvent, AccessGateWayEvent, ModePeriods, ControllerMemory } = this.models;
+      await ControllerEvent.deleteAllEvents(controller.id);
+      await AccessGateWayEvent.releaseController(controller.id);
+      await this.table.connection.transaction(async () => {
+        await this.actions.delete({ controllerId: controller.id });
+        await ControllerMemory.table.delete({ controllerId: controller.id });
+        await ModePeriods.table.delete({ cntrlId: controller.id });
+        await this.table.delete({ id: controller.id });
+      });
+      return ok("Delete Controller successfully");
+    }, errorFromModel);
+  }
+
+  /** A controller has one pending action for a card: a newer one takes its place. */
+  createOrUpdateOneAction(
+    id: Maybe<number>,
+    action: Maybe<CardAction>,
+  ): Promise<BasicResponse<ControllerActionRow>> {
+    return this.inTurn(`action ${id} ${action?.identifierId}`, () =>
+      attempt(
+        async () => {
+          if (id == null || !action)
+            return failure("ERROR_INVALID_PARAMETER", "Incoming params is invalid", [id, action]);
+          const { id: controllerId } = await this.withActions(id);
+          const { identifierId } = action;
+          const values = {
+            accessType: JSON.stringify(action.accessType),
+            statusFlags: JSON.stringify(action.statusFlags),
+          };
+          const [first, ...clones] = await this.actions.find({ where: { controllerId, identifierId } });
+          if (!first) {
+            const created = await this.actions.insert({ ...values, identifierId, controllerId });
+            return ok("Create Action done successfully.", created);
+          }
+          for (const clone of clones.reverse()) {
+            await this.actions.delete({ id: clone.id });
+            console.warn(`Kill action clone id:[${clone.id}] identifierId:${identifierId}`);
+          }
+          await this.actions.update(values, { id: first.id });
+          return ok("Update Action done successfully.", { ...first, ...values });
+        },
+        (error) => {
+          console.error(error);
+          return errorFromModel(error);
+        },
+      ),
+    );
+  }
+
+  deleteOneActionById(id: Maybe<number>, actionId: number): Promise<BasicResponse<ControllerActionRow>> {
+    return attempt(async () => {
+      const { id: controllerId } = await this.withActions(id);
+      const action = await this.actions.findOne({ id: actionId, controllerId });
+      if (!action) return failure("ERROR_NOT_FOUND", "Action not found");
+      await this.actions.delete({ id: action.id });
+      return ok("OK", action);
+    }, errorFromModel);
+  }
+
+  deleteAllActions(id: Maybe<number>): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      await this.actions.delete({ controllerId: (await this.withActions(id)).id });
+      return ok("OK");
+    }, errorFromModel);
+  }
 
   /** Databases that an older version migrated refuse to delete controllers that have mode periods. */
   protected override deleteAll(): Promise<number> {
@@ -52,4 +422,68 @@ export class Controller extends ExchangeableModel<Columns> {
       return super.deleteAll();
     });
   }
+
+  private get actions() {
+    return this.models.ControllerAction.table;
+  }
+
+  /** The row, or else a refusal as the answer of the operation. */
+  private async stored(id: Maybe<number>, refusal = unknown(id)): Promise<ControllerRow> {
+    const controller = await this.table.findById(id);
+    if (!controller) throw refusal;
+    return controller;
+  }
+
+  private withActions(id: Maybe<number>): Promise<ControllerRow> {
+    return this.stored(id, failure("ERROR_NOT_FOUND", "Controller not found", id));
+  }
+
+  private async drawSerial(): Promise<string> {
+    const serial = String(getRandomId(...serialsToDraw));
+    return (await this.table.findOne({ serial })) ? this.drawSerial() : serial;
+  }
+
+  private async reconnect(stored: ControllerRow, props: NewController, converterId: number) {
+    const { id, serial, type } = stored;
+    if (type !== String(props.type)) {
+      const conflict = `is already in system as [${type}], incoming type is [${props.type}]`;
+      return failure("ERROR_INVALID_DATA", `Controller with serial [${serial}] ${conflict}`, stored);
+    }
+    await this.table.update({ converterId, idOnBus: props.idOnBus ?? stored.idOnBus }, { id });
+    const done = `Controller with serial [${serial}] reconnected to converter [${converterId}]`;
+    return ok(done, await this.stored(id));
+  }
+
+  private async passagePoints(controllers: ControllerRow[]): Promise<PassagePoint[]> {
+    const { Entity, PassPoint } = this.models;
+    const zones = await Entity.table.byId(controllers.map(({ entityId }) => entityId));
+    const controllerId = controllers.map(({ id }) => id);
+    const passPoints = await PassPoint.table.find({ where: { controllerId } });
+    return controllers.map(({ id, type, name, desc, state, serial, entityId }) => {
+      const zone = zones.get(entityId);
+      const passPoint = passPoints.find((point) => point.controllerId === id);
+      return {
+        controller: { id, type, name, desc, state, serial },
+        ...(zone && { entity: { name: zone.name, comment: zone.comment, color: zone.color } }),
+        ...(passPoint && { passPoint: sidesOf(passPoint) }),
+      };
+    });
+  }
+}
+
+function sidesOf(point: PassPointRow): PassagePoint["passPoint"] {
+  return {
+    outside: {
+      entityId: point.outsideEntitysId,
+      title: point.outZoneTitle,
+      isActiveTitle: point.isActiveOutTitle,
+    },
+    inside: {
+      entityId: point.insideEntityId,
+      title: point.insZoneTitle,
+      isActiveTitle: point.isActiveInsTitle,
+    },
+    name: point.name,
+    state: point.state,
+  };
 }

@@ -1,6 +1,20 @@
-import { bigint, integer, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
-import { defineTable } from "./database/table.ts";
+import { Op } from "sequelize";
+import { Log } from "../utils/logger.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import {
+  bigint,
+  integer,
+  type NewRow,
+  primaryKey,
+  type Row,
+  reference,
+  stamps,
+  string,
+} from "./database/columns.ts";
+import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { rotateEvents } from "./database/rotation.ts";
+import { defineTable, type PageQuery } from "./database/table.ts";
 
 /** Zero is a value: of a type, a direction, a cell. */
 function ifEmpty(name: string) {
@@ -33,6 +47,14 @@ const columns = {
 
 type Columns = typeof columns;
 export type ControllerEventRow = Row<Columns>;
+export type NewControllerEvent = Omit<NewRow<Columns>, "code"> & { code?: Maybe<string> };
+
+const NO_CARD = "000000000000";
+
+/** Cells in one statement. */
+const CHUNK_QTY = 300;
+
+const log = new Log("Event model", process.env.MODELS_LOG_LEVEL);
 
 /** The journals of the controllers, as they were read. */
 export class ControllerEvent extends ExchangeableModel<Columns> {
@@ -42,4 +64,79 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
     ["controller_id", "time"],
     ["controller_id", "id"],
   );
+
+  /** All events or none. */
+  pushBatch(events: Maybe<NewControllerEvent[]>): Promise<BasicResponse<ControllerEventRow[]>> {
+    return attempt(async () => {
+      if (!events) return wrongIncomingData(events);
+      const rows = events.map((event) => ({ ...event, code: event.code || NO_CARD }));
+      return ok("Pus batch event successfully", await this.table.insertAll(rows, { check: true }));
+    }, reduceModelResponse);
+  }
+
+  /** The stored events that could be the same as events just read from these cells of the journal. */
+  findImportCandidates(
+    controllerId: Maybe<number>,
+    addresses: Maybe<number[]>,
+    from: Maybe<number>,
+    to: Maybe<number>,
+  ) {
+    return attempt(async () => {
+      if (controllerId == null || addresses == null || from == null || to == null)
+        return wrongIncomingData(controllerId, addresses, from, to);
+      if (!Array.isArray(addresses) || addresses.length === 0) return ok("Empty addresses list", []);
+      const candidates = [];
+      for (let start = 0; start < addresses.length; start += CHUNK_QTY)
+        candidates.push(
+          ...(await this.table.find({
+            columns: ["id", "addrInBank", "type_num", "direction", "code", "time"],
+            where: {
+              controller_id: controllerId,
+              addrInBank: addresses.slice(start, start + CHUNK_QTY),
+              time: { [Op.between]: [from, to] },
+            },
+          })),
+        );
+      return ok("Find events candidates done", candidates);
+    }, errorFromModel);
+  }
+
+  /** One page of a controller's journal, the newest first unless an order is given. */
+  readAllEvents(controllerId: Maybe<number>, query: Maybe<PageQuery>) {
+    return attempt(async () => {
+      if (controllerId == null || !query) return wrongIncomingData(controllerId, query);
+      const order = query.order?.length ? query.order : [["id", "desc"]];
+      const sortable = {
+        id: "id",
+        time: "time",
+        type: "type",
+        direction: "direction",
+        code: "code",
+      } as const;
+      const page = await this.table.page({ ...query, order }, sortable, { controller_id: controllerId });
+      if (page.data.length === 0) return failure("ERROR_NOT_FOUND", "Empty events list", page);
+      return ok("Pull data events", page);
+    }, errorFromModel);
+  }
+
+  deleteAllEvents(controllerId: number): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      const where = { controller_id: controllerId };
+      const quantity = await this.table.count(where);
+      if (quantity === 0) return failure("ERROR_NOT_FOUND", "Events not found.");
+      await this.table.deleteFirst(quantity, where);
+      if ((await this.table.count(where)) > 0)
+        return failure("ERROR", "Error delete events of controller", controllerId);
+      return ok("Ok delete events of controller", controllerId);
+    }, loggedError);
+  }
+
+  deleteForRotation(): Promise<BasicResponse<number | undefined>> {
+    return rotateEvents(this.table, "rotation_evnt_size", log);
+  }
+}
+
+function loggedError(error: unknown): BasicResponse<never> {
+  log.error(error);
+  return errorFromModel(error);
 }

@@ -1,5 +1,6 @@
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, json, primaryKey, type Row, reference } from "./database/columns.ts";
-import { Model } from "./database/model.ts";
+import { errorFromModel, type Maybe, Model, type UpdateResult, wrongIncomingData } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 /** The access that a card has at one controller. */
@@ -24,7 +25,110 @@ const columns = {
 type Columns = typeof columns;
 export type ControllerMemoryRow = Row<Columns>;
 
+interface Slot {
+  identifierId: number;
+  controllerId: number;
+  memoryFrom: number;
+  memoryTo: number;
+  updateTime?: Maybe<number>;
+  configIdentifier?: Maybe<CardRule>;
+}
+
 /** Which card occupies which bytes of a controller's card memory. */
 export class ControllerMemory extends Model<Columns> {
   static readonly definition = defineTable("ControllerMemories", columns, ["controllerId", "identifierId"]);
+
+  /** A card has one slot in a controller: written into another cell, it takes its slot along. */
+  createOrUpdateIdentifier(slot: Slot): Promise<BasicResponse<ControllerMemoryRow | UpdateResult>> {
+    const { identifierId, controllerId, memoryFrom, memoryTo } = slot;
+    const updateTime = slot.updateTime || Date.now();
+    const values = {
+      memoryFrom,
+      memoryTo,
+      updateTime,
+      configIdentifier: slot.configIdentifier ?? ("" as const),
+    };
+    const pair = { identifierId, controllerId };
+    return this.inTurn(`${controllerId} ${identifierId}`, () =>
+      attempt<ControllerMemoryRow | UpdateResult>(
+        async () => {
+          if (!(await this.table.findOne(pair)))
+            return ok("Create successfully", await this.table.insert({ ...pair, ...values }));
+          const changed = await this.table.update(values, pair);
+          if (!changed) return failure("ERROR", "Update identifiers in memory done with errors", [changed]);
+          return ok("Update identifiers in memory done successfully", [changed]);
+        },
+        (error) => {
+          console.error(error);
+          return errorFromModel(error);
+        },
+      ),
+    );
+  }
+
+  deleteIdentifier(pair: {
+    identifierId?: Maybe<number>;
+    controllerId?: Maybe<number>;
+  }): Promise<BasicResponse<ControllerMemoryRow>> {
+    return attempt(async () => {
+      const { identifierId, controllerId } = pair;
+      if (identifierId == null || controllerId == null) return wrongIncomingData(pair);
+      const slot = await this.table.findOne({ identifierId, controllerId });
+      if (!slot)
+        return failure(
+          "ERROR_NOT_FOUND",
+          `Memory cell for identfier:[${identifierId}] in controller:[${controllerId}]`,
+        );
+      await this.table.delete({ id: slot.id });
+      return ok("Update identifier in memory done successfully", slot);
+    }, errorFromModel);
+  }
+
+  /** The controllers that hold a card. */
+  getCntrlIdByIdentifier(
+    identifierId: Maybe<number>,
+  ): Promise<BasicResponse<Pick<ControllerMemoryRow, "controllerId">[]>> {
+    return attempt(async () => {
+      if (identifierId == null) return wrongIncomingData(identifierId);
+      const slots = await this.table.find({ where: { identifierId } });
+      return ok(
+        "Controllers ID get successfully",
+        slots.map(({ controllerId }) => ({ controllerId })),
+      );
+    }, errorFromModel);
+  }
+
+  getIdentifierByCntrlId(controllerId: Maybe<number>): Promise<BasicResponse<ControllerMemoryRow[]>> {
+    return attempt(async () => {
+      if (controllerId == null) return wrongIncomingData(controllerId);
+      return ok("Ids get successfully", await this.table.find({ where: { controllerId } }));
+    }, errorFromModel);
+  }
+
+  getIdentifiersQtyByCntrl(controllerId: Maybe<number>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (controllerId == null) return wrongIncomingData(controllerId);
+      const done = "Get quantity of all identifiers on this controller done successfully";
+      return ok(done, await this.table.count({ controllerId }));
+    }, errorFromModel);
+  }
+
+  deleteByCntrlId(controllerId: Maybe<number>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (controllerId == null) return wrongIncomingData(controllerId);
+      const deleted = await this.table.delete({ controllerId });
+      return ok("Delete all identifiers in memory for this controller", deleted);
+    }, errorFromModel);
+  }
+
+  deleteIdentArrByCntr(
+    controllerId: Maybe<number>,
+    identifierIds: Maybe<number[]>,
+  ): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (controllerId == null) return wrongIncomingData(controllerId, identifierIds);
+      const deleted = await this.table.delete({ controllerId, identifierId: identifierIds ?? [] });
+      return ok("Delete  identifiers in memory for this controller", deleted);
+    }, errorFromModel);
+  }
 }

@@ -1,5 +1,7 @@
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { boolean, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
+import { ExchangeableModel, type Maybe, wrongIncomingData } from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
@@ -23,4 +25,80 @@ export type PassPointRow = Row<Columns>;
 /** Passages between two access zones, each through the door of one controller. */
 export class PassPoint extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("PassPoints", columns);
+
+  /** The two sides, as requests name them. */
+  readonly DIRECTIONS = Object.freeze({ INSIDE: "inside", OUTSIDE: "outside" });
+
+  async changeName(controllerId: Maybe<number>, name: Maybe<string>): Promise<BasicResponse<PassPointRow>> {
+    if (controllerId == null || name == null) return wrongIncomingData(controllerId, name);
+    return this.set(controllerId, { name });
+  }
+
+  async changeState(
+    controllerId: Maybe<number>,
+    state: Maybe<boolean>,
+  ): Promise<BasicResponse<PassPointRow>> {
+    if (controllerId == null || state == null) return wrongIncomingData(controllerId, state);
+    return this.set(controllerId, { state });
+  }
+
+  /** Sets one side. The zone 0 stands for none. */
+  async change(
+    controllerId: Maybe<number>,
+    entityId: Maybe<number>,
+    side: Maybe<string>,
+    title: string | null = null,
+    isActiveTitle: Maybe<boolean> = false,
+  ): Promise<BasicResponse<PassPointRow>> {
+    if (controllerId == null || side == null)
+      return wrongIncomingData(controllerId, entityId, side, title, isActiveTitle);
+    const zone = entityId || null;
+    const isShown = isActiveTitle ?? false;
+    if (side === this.DIRECTIONS.INSIDE)
+      return this.set(controllerId, { insideEntityId: zone, isActiveInsTitle: isShown, insZoneTitle: title });
+    if (side === this.DIRECTIONS.OUTSIDE)
+      return this.set(controllerId, {
+        outsideEntitysId: zone,
+        isActiveOutTitle: isShown,
+        outZoneTitle: title,
+      });
+    return failure("ERROR", "Type point error.");
+  }
+
+  readAll(): Promise<BasicResponse<PassPointRow[]>> {
+    return attempt(async () => ok("Found passs point ok.", await this.table.find()), reduceModelResponse);
+  }
+
+  getByControllerId(controllerId: Maybe<number>): Promise<BasicResponse<PassPointRow>> {
+    return attempt(async () => {
+      if (controllerId == null) return failure("ERROR_INVALID_PARAMETER", "Wron controller id");
+      const passPoint = await this.table.findOne({ controllerId });
+      return passPoint ? ok("Found  passs point for this controller.", passPoint) : notFound();
+    });
+  }
+
+  deleteByControllerId(controllerId: Maybe<number>): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      if (controllerId == null) return failure("ERROR_INVALID_PARAMETER", "Wron controller id");
+      const deleted = await this.table.delete({ controllerId });
+      return deleted ? ok("Delete passs point for controller.") : notFound();
+    });
+  }
+
+  /** The first change of any kind makes the pass point. Answers with the row as it was before the change. */
+  private set(controllerId: number, values: Partial<PassPointRow>): Promise<BasicResponse<PassPointRow>> {
+    return this.inTurn(controllerId, () =>
+      attempt(async () => {
+        const stored = await this.table.findOne({ controllerId });
+        const passPoint = stored ?? (await this.table.insert({ controllerId }));
+        const changed = await this.table.update(values, { controllerId });
+        if (!changed) return failure("ERROR", "Error to update pass point.", passPoint);
+        return ok("Pass point update successfully.", passPoint);
+      }, reduceModelResponse),
+    );
+  }
+}
+
+function notFound(): BasicResponse<never> {
+  return failure("ERROR_NOT_FOUND", "Not found any passs point for this controller.");
 }

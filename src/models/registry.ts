@@ -21,6 +21,8 @@ import { PassPoint } from "./passPoints.ts";
 import { Period } from "./periods.ts";
 import { ReasonsLockMode } from "./reasonsLockMode.ts";
 import { Schedule } from "./schedules.ts";
+import { SysLogEvent } from "./systemLog.ts";
+import { SystemSetting } from "./systemSettingsModel.ts";
 import { User } from "./user.ts";
 import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { utcTimeZone } from "./utcTimeZones.ts";
@@ -50,6 +52,8 @@ export const modelClasses = {
   Period,
   ReasonsLockMode,
   Schedule,
+  SysLogEvent,
+  SystemSetting,
   User,
   UsersAuthLinks,
   utcTimeZone,

@@ -3,10 +3,8 @@
  * nothing, leave flags and queues as they are and say so, and the stores never have anything to do.
  */
 import { type BasicResponse, failure } from "../../utils/response.ts";
-import { ModuleLog } from "../moduleLog.ts";
+import { log } from "./log.ts";
 import type { Bus, Controller, ZoneDescription } from "./types.ts";
-
-const log = new ModuleLog("CONTROLLER");
 
 type Run = (controller: Controller, bus: Bus) => Promise<BasicResponse>;
 

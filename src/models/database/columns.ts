@@ -15,7 +15,8 @@ export interface Column<Cell = unknown, Needed extends boolean = boolean>
   readonly needed?: Needed;
 }
 
-export type Columns = Record<string, Column>;
+/** Every table has an id. */
+export type Columns = Record<string, Column> & { id: Column<number, false> };
 
 export type Row<C extends Columns> = {
   -readonly [Name in keyof C]: C[Name] extends Column<infer Cell> ? Cell : never;

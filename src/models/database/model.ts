@@ -4,6 +4,12 @@ import type { Models } from "../registry.ts";
 import type { Columns, NewRow, Row } from "./columns.ts";
 import type { Table, Where } from "./table.ts";
 
+/** An argument that callers may lack; the operation then refuses to run. */
+export type Maybe<T> = T | null | undefined;
+
+/** What operations that change columns answer with. */
+export type UpdateResult = [changed: number];
+
 /** The operations around one table. */
 export abstract class Model<C extends Columns> {
   private readonly turns = new Turns();

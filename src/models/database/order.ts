@@ -1,4 +1,4 @@
-import { DataTypes, type Model, type ModelStatic, type OrderItem, Sequelize, type Utils } from "sequelize";
+import { DataTypes, type Model, type ModelStatic, type Sequelize, type Utils } from "sequelize";
 
 export type Direction = "ASC" | "DESC";
 
@@ -22,44 +22,51 @@ export function allowedOrder<Column>(
 }
 
 /**
- * PostgreSQL sorts as SQLite does: texts by their characters' codes, empty values before all others. `filled` tells
- * that the column has no empty values; only then can the order follow an index.
+ * The terms as SQL. PostgreSQL sorts as SQLite does: texts by their characters' codes, empty values before all
+ * others. It can follow an index only without the latter, so `filled` tells where the first term has no empty ones.
  */
-export function postgresOrder(
+export function orderText(
   model: ModelStatic<Model>,
-  [column, direction]: OrderTerm,
-  filled: boolean,
-): OrderItem {
-  const nulls = filled ? "" : direction === "ASC" ? " NULLS FIRST" : " NULLS LAST";
-  const expression = typeof column === "string" ? postgresColumn(model, column, model.tableName) : column.val;
-  return Sequelize.literal(`${expression} ${direction}${nulls}`);
-}
-
-/** The column at the end of a path of references, empty where the path ends early. */
-export function reachedColumn(model: ModelStatic<Model>, path: readonly string[], isSqlite: boolean): string {
-  return reach(model, path, isSqlite ? plainColumn : postgresColumn, model.tableName);
-}
-
-type WriteColumn = (model: ModelStatic<Model>, column: string, from: string) => string;
-
-function reach(
-  model: ModelStatic<Model>,
-  [column = "", ...rest]: readonly string[],
-  write: WriteColumn,
-  from: string,
+  terms: readonly OrderTerm[],
+  isSqlite: boolean,
+  filled = false,
 ): string {
-  if (rest.length === 0) return write(model, column, from);
-  const references = model.rawAttributes[column]?.references as { model: string };
-  const next = (model.sequelize as Sequelize).model(references.model);
-  const alias = `${from}.${column}`;
-  const found = `"${alias}"."id" = "${from}"."${column}"`;
-  return `(SELECT ${reach(next, rest, write, alias)} FROM "${references.model}" AS "${alias}" WHERE ${found})`;
+  const written = terms.map(([column, direction], position) => {
+    const isFilled = isSqlite || column === "id" || (position === 0 && filled);
+    const nulls = isFilled ? "" : direction === "ASC" ? " NULLS FIRST" : " NULLS LAST";
+    const expression = typeof column === "string" ? reachedColumn(model, [column], isSqlite) : column.val;
+    return `${expression} ${direction === "DESC" ? "DESC" : "ASC"}${nulls}`;
+  });
+  return written.join(", ");
 }
 
-const plainColumn: WriteColumn = (_, column, from) => `"${from}"."${column}"`;
+/**
+ * The column at the end of a path of references. A step "PassPoints.controllerId" goes the other way, to the first
+ * row there that refers to this one.
+ */
+export function reachedColumn(
+  model: ModelStatic<Model>,
+  [step = "", ...rest]: readonly string[],
+  isSqlite: boolean,
+  depth = 0,
+): string {
+  const here = depth === 0 ? model.tableName : `reached${depth}`;
+  if (rest.length === 0) {
+    if (!Object.hasOwn(model.rawAttributes, step)) throw new Error(`${model.name} has no column [${step}]`);
+    const cell = `"${here}"."${step}"`;
+    const type = model.rawAttributes[step]?.type;
+    const isText = [DataTypes.STRING, DataTypes.TEXT, DataTypes.JSON].some((Text) => type instanceof Text);
+    return isText && !isSqlite ? `${cell}::text COLLATE "C"` : cell;
+  }
+  const there = `reached${depth + 1}`;
+  const [table = "", key] = step.includes(".") ? step.split(".") : [referredTable(model, step)];
+  const next = (model.sequelize as Sequelize).model(table);
+  const value = reachedColumn(next, rest, isSqlite, depth + 1);
+  const link = key ? `"${there}"."${key}" = "${here}"."id"` : `"${there}"."id" = "${here}"."${step}"`;
+  return `(SELECT ${value} FROM "${table}" AS "${there}" WHERE ${link} ORDER BY "${there}"."id" LIMIT 1)`;
+}
 
-const postgresColumn: WriteColumn = (model, column, from) => {
-  const type = model.rawAttributes[column]?.type;
-  const isText = type instanceof DataTypes.STRING || type instanceof DataTypes.TEXT;
-  return `"${from}"."${column}"${isText ? ' COLLATE "C"' : ""}`;
-};
+function referredTable(model: ModelStatic<Model>, column: string): string {
+  const references = model.rawAttributes[column]?.references as { model: string };
+  return references.model;
+}

@@ -8,6 +8,7 @@ import {
   type Utils,
   type WhereOptions,
 } from "sequelize";
+import { groupBy } from "../../utils/groupBy.ts";
 import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
 import { Conditions } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
@@ -15,7 +16,7 @@ import {
   allowedOrder,
   type Direction,
   type OrderTerm,
-  postgresOrder,
+  orderText,
   type RequestedOrder,
   reachedColumn,
 } from "./order.ts";
@@ -49,7 +50,7 @@ export type Where<C extends Columns> = WhereOptions<Row<C>>;
 export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
 export interface Page<C extends Columns, Name extends keyof C = keyof C> {
-  /** All of them when absent. */
+  /** All of them when absent. The id always comes along. */
   columns?: readonly Name[];
   where?: Where<C>;
   order?: OrderBy<C>;
@@ -65,17 +66,36 @@ interface Sequence<Name> {
 
 /** What the lists of the browser ask for. */
 export interface PageQuery {
-  limit: number;
-  offset: number;
-  order: RequestedOrder;
+  limit?: number;
+  offset?: number;
+  order?: RequestedOrder;
   whereLike?: string;
+}
+
+/** One page, with the number of rows in all and of those that the search finds. */
+export interface FoundPage<Item> {
+  recordsTotal: number;
+  recordsFiltered: number;
+  data: Item[];
+}
+
+type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
+
+export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
+  return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
 const READ_BLOCK = 2000;
 
+/** Rows whose referring rows are read at once. */
+const JOIN_BLOCK = 500;
+
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
+
+/** Rows deleted at once: so many keep others from writing for some 200 ms. */
+const DELETE_BLOCK = 2000;
 
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
@@ -109,17 +129,33 @@ export class Table<C extends Columns> {
     });
   }
 
-  /** Every order ends with the id: without it pages overlap as soon as rows are changed. */
-  find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name>[]> {
-    const { order = [], columns, ...options } = page;
-    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
-    return this.read({
-      ...options,
-      attributes: columns && [...(columns as readonly string[])],
-      order: this.connection.isSqlite
-        ? terms
-        : terms.map((term) => postgresOrder(this.model, term, this.isFilled(term[0], page.where))),
-    });
+  /**
+   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
+   * come in blocks, too, so that the event loop goes on in between.
+   */
+  async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
+    const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
+    const attributes = columns && ["id", ...(columns as readonly string[])];
+    const order = Sequelize.literal(await this.orderOf(page));
+    const block = Math.min(limit, READ_BLOCK);
+    const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
+    if (first.length < block || block === limit) return first;
+    const sorted: Pick<Row<C>, Name | "id">[] = [];
+    for (const ids of idBlocks(await this.idList(where, order), offset, offset + limit)) {
+      const rows = await this.read<Name>({ where: { id: ids }, attributes });
+      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
+      for (const id of ids) {
+        const row = byId.get(id);
+        if (row) sorted.push(row);
+      }
+    }
+    return sorted;
+  }
+
+  /** The ids of all matching rows. */
+  async ids(page: Pick<Page<C>, "where" | "order"> = {}): Promise<number[]> {
+    const list = await this.idList(page.where, Sequelize.literal(await this.orderOf(page)));
+    return [...idBlocks(list, 0, Number.POSITIVE_INFINITY)].flat();
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -131,15 +167,41 @@ export class Table<C extends Columns> {
     return this.findOne({ id } as WhereOptions);
   }
 
+  /** To join rows in memory. */
+  async byId<Name extends keyof C = keyof C>(
+    ids: readonly (number | null)[],
+    columns?: readonly Name[],
+  ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
+    const where = { id: [...new Set(ids)] } as unknown as Where<C>;
+    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    return new Map(rows.map((row) => [row.id as number | null, row]));
+  }
+
+  /** Answers for each of some other rows those that refer to it, to join them in memory. */
+  async referring<Name extends keyof C = keyof C>(
+    reference: keyof C,
+    others: readonly { id: number }[],
+    columns?: readonly Name[],
+  ): Promise<(other: { id: number }) => Pick<Row<C>, Name | "id">[]> {
+    const rows: Pick<Row<C>, Name | "id">[] = [];
+    const sequence = { columns: columns && [...new Set([reference as Name, ...columns])] };
+    for (let start = 0; start < others.length; start += JOIN_BLOCK) {
+      const ids = others.slice(start, start + JOIN_BLOCK).map(({ id }) => id);
+      for (const row of await this.findAll({ [reference]: ids } as Where<C>, sequence)) rows.push(row);
+    }
+    const groups = groupBy(rows, (row) => (row as Row<C>)[reference] as unknown);
+    return ({ id }) => groups.get(id) ?? [];
+  }
+
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
   async *blocks<Name extends keyof C = keyof C>(
     where?: Where<C>,
     { columns, direction = "ASC" }: Sequence<Name> = {},
-  ): AsyncGenerator<Pick<Row<C>, Name>[]> {
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const beyond = direction === "ASC" ? Op.gt : Op.lt;
     let last: unknown;
     while (true) {
-      const rows = await this.read<Name | "id">({
+      const rows = await this.read<Name>({
         where: last === undefined ? where : { [Op.and]: [where ?? {}, { id: { [beyond]: last } }] },
         attributes: columns && ["id", ...(columns as readonly string[])],
         order: [["id", direction]],
@@ -154,8 +216,8 @@ export class Table<C extends Columns> {
   async findAll<Name extends keyof C = keyof C>(
     where?: Where<C>,
     sequence?: Sequence<Name>,
-  ): Promise<Pick<Row<C>, Name>[]> {
-    const all: Pick<Row<C>, Name>[] = [];
+  ): Promise<Pick<Row<C>, Name | "id">[]> {
+    const all: Pick<Row<C>, Name | "id">[] = [];
     for await (const rows of this.blocks(where, sequence)) for (const row of rows) all.push(row);
     return all;
   }
@@ -164,16 +226,13 @@ export class Table<C extends Columns> {
     return this.model.count(this.within({ where }));
   }
 
-  /**
-   * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
-   * columns that may be sorted by, `searched` those that are looked through.
-   */
+  /** `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. */
   async page(
-    query: PageQuery,
+    query: PageQuery & { order: RequestedOrder },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
-    searched?: readonly (keyof C & string)[],
-  ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
+    searched?: readonly OrderTerm<keyof C & string>[0][],
+  ): Promise<FoundPage<Row<C>>> {
     const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
     const recordsTotal = await this.count(where);
     return {
@@ -188,20 +247,41 @@ export class Table<C extends Columns> {
     };
   }
 
-  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
-  contains(text: string, columns: readonly string[] = this.columnsOf(DataTypes.STRING)): Where<C> {
-    const like = { [Op.like]: this.pattern(text) };
-    return { [Op.or]: columns.map((name) => ({ [name]: like })) } as WhereOptions;
+  /** The number of rows for each combination of values, and the newest of them. */
+  async groups<Name extends keyof C & string>(
+    by: readonly Name[],
+    where?: Where<C>,
+  ): Promise<(Pick<Row<C>, Name> & { quantity: number; lastId: number })[]> {
+    const attributes: [Utils.Literal, string][] = [
+      [Sequelize.literal("COUNT(*)"), "quantity"],
+      [Sequelize.literal('MAX("id")'), "lastId"],
+    ];
+    return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
-  /** The pattern of texts that contain this one; its own wildcards work. */
-  pattern(text: string): string {
-    return `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%`;
+  /** The fields of a record that are columns of this table. The id and the stamps are the database's business. */
+  ownFields<R extends object>(record: R): Omit<R, "id" | "createdAt" | "updatedAt"> {
+    const { id, createdAt, updatedAt, ...columns } = this.definition.columns;
+    const fields = Object.entries(record).filter(([name]) => Object.hasOwn(columns, name));
+    return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
+  }
+
+  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  contains(
+    text: string,
+    columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
+  ): Where<C> {
+    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
+    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    const found = columns.map((column) =>
+      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+    );
+    return { [Op.or]: found } as WhereOptions;
   }
 
   /**
    * The column at the end of a path of references, to sort and search by: `reached("converterId", "name")`. It is
-   * empty where the path ends early.
+   * empty where the path ends early. A step "PassPoints.controllerId" leads to the first row that refers to this one.
    */
   reached(...path: string[]): Utils.Literal {
     return Sequelize.literal(reachedColumn(this.model, path, this.connection.isSqlite));
@@ -211,13 +291,14 @@ export class Table<C extends Columns> {
     return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
   }
 
-  /** All or nothing, without the checks that the columns declare for single rows. */
-  async insertAll(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
-    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows);
+  /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
+  async insertAll(rows: readonly NewRow<C>[], { check = false } = {}): Promise<Row<C>[]> {
+    if (rows.length <= WRITE_BLOCK) return this.insertBlock(rows, check);
     return this.connection.transaction(async () => {
       const created: Row<C>[] = [];
       for (let start = 0; start < rows.length; start += WRITE_BLOCK)
-        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK))) created.push(row);
+        for (const row of await this.insertBlock(rows.slice(start, start + WRITE_BLOCK), check))
+          created.push(row);
       return created;
     });
   }
@@ -235,18 +316,56 @@ export class Table<C extends Columns> {
     return this.model.destroy(this.within({ where }));
   }
 
+  /** Deletes the rows that come first, in steps between which others can write. */
+  async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    let deleted = 0;
+    for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
+      deleted += await this.delete({ id: ids } as WhereOptions);
+    }
+    return deleted;
+  }
+
   private columnsOf(...types: unknown[]): string[] {
     return this.columns.filter(([, { type }]) => types.includes(type)).map(([name]) => name);
   }
 
-  /** A condition on a column leaves out its empty values. */
-  private isFilled(column: string | Utils.Literal, where: unknown): boolean {
-    if (typeof column !== "string") return false;
-    const condition = (where as Record<string, unknown> | undefined)?.[column];
-    return !this.definition.columns[column]?.allowNull || (condition ?? null) !== null;
+  private async orderOf({ order = [], where }: Pick<Page<C>, "order" | "where">): Promise<string> {
+    const { isSqlite } = this.connection;
+    const filled = !isSqlite && (await this.isFilled(order[0]?.[0], where));
+    const terms: OrderBy<C> = [...order, ["id", order[0]?.[1] ?? "ASC"]];
+    return orderText(this.model, terms, isSqlite, filled);
   }
 
-  private async insertBlock(rows: readonly NewRow<C>[]): Promise<Row<C>[]> {
+  /** Whether no row has an empty value there. Where an index begins with the column, a look at it is worth it. */
+  private async isFilled(column: string | Utils.Literal | undefined, where: unknown): Promise<boolean> {
+    if (typeof column !== "string") return false;
+    const condition = (where as Record<string, unknown> | undefined)?.[column] ?? null;
+    if (!this.definition.columns[column]?.allowNull || condition !== null) return true;
+    const isIndexed = this.definition.indexes.some(({ fields }) => fields?.[0] === column);
+    const empty = { where: { [column]: null }, attributes: ["id"], limit: 1 };
+    return isIndexed && (await this.read(empty)).length === 0;
+  }
+
+  /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
+  private async idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+    const list = Sequelize.literal(
+      `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
+    );
+    const options = this.within({
+      where,
+      attributes: [[list, "ids"]] as [Utils.Literal, string][],
+      raw: true,
+    });
+    const [found] = (await this.model.findAll(options)) as unknown as { ids: string | null }[];
+    return found?.ids ?? "";
+  }
+
+  private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
+    const stampedLater = { skip: ["createdAt", "updatedAt"] };
+    if (check)
+      for (const row of rows) await this.model.build(row as Record<string, unknown>).validate(stampedLater);
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }
@@ -257,14 +376,14 @@ export class Table<C extends Columns> {
     return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
   }
 
-  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name>[]> {
+  private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name | "id">[]> {
     const rows = (await this.model.findAll({ ...this.within(options), raw: true })) as unknown as Record<
       string,
       unknown
     >[];
     for (const row of rows)
       for (const [name, read] of this.cells) if (row[name] != null) row[name] = read(row[name]);
-    return rows as Pick<Row<C>, Name>[];
+    return rows as Pick<Row<C>, Name | "id">[];
   }
 
   private within<Options extends { where?: unknown }>(options: Options) {
@@ -286,4 +405,15 @@ const sqliteReaders = new Map<unknown, (stored: unknown) => unknown>([
 /** Dates that SQLite made itself name no time zone: they are in UTC. */
 function instant(stored: string): Date {
   return new Date(/[+Z]/.test(stored) ? stored : `${stored}Z`);
+}
+
+/** The ids from one position to another, out of a text that joins them by commas, in blocks for reading. */
+function* idBlocks(list: string, from: number, to: number): Generator<number[]> {
+  let position = 0;
+  for (const [block] of list.matchAll(new RegExp(`(?:\\d+,?){1,${READ_BLOCK}}`, "g"))) {
+    const ids = block.split(",").filter(Boolean).map(Number);
+    const wanted = ids.slice(Math.max(from - position, 0), Math.max(to - position, 0));
+    if (wanted.length > 0) yield wanted;
+    position += ids.length;
+  }
 }

@@ -1,0 +1,28 @@
+import type { RequestHandler } from "express";
+import { isFireMode, isLockedRoute } from "../core/fireModeLock.ts";
+import { __ResponseAction, __SystemMessage } from "../core/global.ts";
+import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
+
+const loginFree = /^\/(login(\/[^/]+)?|register|langs(\/[^/]+)?|version)$/;
+
+export const isAutheenticated: RequestHandler = ({ path, method, user, core }, _response, next) => {
+  if (loginFree.test(path.replace(/(?<=.)\/$/, ""))) return next();
+  if (!user) return next(new HttpRestResponse(401, "Unauthorized user", "UNAUTH_USER", {}));
+  const access = core.SystemUser?.routeList.checkAccess(user.role, method, path);
+  if (access?.status === "OK") return next();
+  const message = access?.message ?? "The access rules are not ready.";
+  next(new HttpRestResponse(403, message, "FORBIDDEN", access));
+};
+
+/** In a fire the doors are opened by the system; nobody may command them from a browser. */
+export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {
+  if (!isLockedRoute(method, path) || !isFireMode(core)) return next();
+  const message = __ResponseAction.makeByProps("FIRE_MODE_CONTROL_LOCKED", {
+    subModule: "FIRE_MODE_LOCK",
+    user: user?.login || "-",
+    data: { fireLock: true },
+  });
+  message.updateMessage(`${__SystemMessage.FIRE_MODE_CONTROL_LOCKED.message} REQUEST: [${method} ${path}]`);
+  __ResponseAction.systemLog(message);
+  next(new HttpRestResponseBySM(message));
+};

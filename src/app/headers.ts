@@ -1,0 +1,20 @@
+import type { RequestHandler } from "express";
+import helmet from "helmet";
+
+const directives = {
+  // Photo verification talks to a socket on a port of its own.
+  connectSrc: ["'self'", "ws:", "wss:"],
+};
+
+const overHttps = helmet({ contentSecurityPolicy: { directives } });
+
+/** On plain HTTP nothing may send the browser to HTTPS: there is no such server. */
+const overHttp = helmet({
+  contentSecurityPolicy: { directives: { ...directives, upgradeInsecureRequests: null } },
+  strictTransportSecurity: false,
+  crossOriginOpenerPolicy: false,
+  originAgentCluster: false,
+});
+
+export const protectiveHeaders: RequestHandler = (request, response, next) =>
+  (request.secure ? overHttps : overHttp)(request, response, next);

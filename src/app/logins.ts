@@ -1,0 +1,58 @@
+import { randomBytes } from "node:crypto";
+import { Router } from "express";
+import session from "express-session";
+import passport from "passport";
+import { Strategy as CustomStrategy } from "passport-custom";
+import { Strategy as LocalStrategy } from "passport-local";
+import { models } from "../models/index.ts";
+import type { UserRecord } from "../models/user.ts";
+import { Log } from "../utils/logger.ts";
+import { type BasicResponse, isOk } from "../utils/response.ts";
+
+const log = new Log("APP", undefined);
+
+type Done = (error: unknown, user?: Express.User | false) => void;
+
+/** Sessions live in the server's memory and end with the browser or the process. */
+export function logins(): Router {
+  passport.serializeUser((user, done) => models.User.serializeUser(user, done));
+  passport.deserializeUser((stored: Express.User, done) => models.User.deserializeUser(stored, done));
+  passport.use(
+    new LocalStrategy({ usernameField: "login" }, (login, password, done) =>
+      logIn("login", models.User.authenticate(login, password), done, login),
+    ),
+  );
+  passport.use(
+    "loginByAuthLink",
+    new CustomStrategy(({ params }, done) =>
+      logIn("Login by link", models.User.authByLink(String(params.link)), done),
+    ),
+  );
+
+  const router = Router();
+  router.use(
+    session({
+      secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
+      resave: false,
+      // An empty session for each request without a cookie would fill the memory.
+      saveUninitialized: false,
+      cookie: { httpOnly: true, sameSite: "lax", secure: "auto" },
+    }),
+  );
+  router.use(passport.session());
+  return router;
+}
+
+async function logIn(
+  how: string,
+  check: Promise<BasicResponse<UserRecord>>,
+  done: Done,
+  login?: string,
+): Promise<void> {
+  const result = await check;
+  const user = isOk(result) ? result.data : undefined;
+  const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]  LOGIN: [${login ?? user?.login ?? ""}]`;
+  if (user) log.info(`${how} successfully. ${details}`);
+  else log.error(`${how} failed. ${details}`);
+  done(null, user ?? false);
+}

@@ -1,0 +1,56 @@
+import { join } from "node:path";
+import compression from "compression";
+import cors from "cors";
+import express, { type Express, type RequestHandler } from "express";
+import qs from "qs";
+import { __ResponseAction, __SystemMessage } from "../core/global.ts";
+import type { LanguagePacks } from "../core/LanguageClass.ts";
+import type { Core } from "../core/registry.ts";
+import { Routes } from "../routes/index.ts";
+import { runtimeDir, serverRoot } from "../utils/runtimeDir.ts";
+import { fireModeLockMiddle, isAutheenticated } from "./access.ts";
+import { bodyParsersBySession, uploads } from "./bodies.ts";
+import { clientAddress } from "./clientAddress.ts";
+import { protectiveHeaders } from "./headers.ts";
+import { logins } from "./logins.ts";
+import { defaultRoute, errorHandlerMiddle } from "./replies.ts";
+import { countRequest, statusPage } from "./statusPage.ts";
+
+/** Every request passes these steps from top to bottom until one answers. */
+export function buildPipeline(core: Core, languages: LanguagePacks): Express {
+  const app = express();
+  app.set("case sensitive routing", true);
+  app.set("query parser", parseQuery);
+
+  app.use(countRequest);
+  app.use(protectiveHeaders);
+  app.use(compression());
+  app.use(express.static(join(serverRoot, "public")));
+  app.use(logins());
+  app.use(handOver(core, languages));
+  app.use(cors());
+  app.use(isAutheenticated);
+  app.use(fireModeLockMiddle);
+  app.use(bodyParsersBySession());
+  app.use(uploads());
+  app.get("/status", statusPage);
+  app.use("/uploads", express.static(join(runtimeDir(), "uploads")));
+  app.use(Routes);
+  app.use(errorHandlerMiddle);
+  app.use(defaultRoute);
+  return app;
+}
+
+/** A table sends six fields for each of its columns, more than the parser takes by default. */
+function parseQuery(text: string): unknown {
+  return qs.parse(text, { arrayLimit: 1000, parameterLimit: 10_000 });
+}
+
+function handOver(core: Core, languages: LanguagePacks): RequestHandler {
+  return (request, _response, next) => {
+    core.responseAction = __SystemMessage;
+    request.core = core;
+    request.lang = languages;
+    __ResponseAction.serveFrom(clientAddress(request), next);
+  };
+}

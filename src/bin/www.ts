@@ -1,0 +1,61 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { Log } from "../utils/logger.ts";
+import { loadEnvironment } from "./environment.ts";
+import { openBrowser } from "./openBrowser.ts";
+
+const log = new Log("SERVER", undefined);
+loadEnvironment(log);
+
+// Levels, limits and the language of the log are read when modules load, so these come after the environment.
+const { App } = await import("../app.ts");
+const { createServer, describeEndpoint, endpointFrom, tryEndpoint } = await import("./listen.ts");
+
+const endpoint = endpointFrom(process.env.PORT);
+const endsWithoutServer = process.env.CLOSE_TERMINATE_OFF === "true";
+const app = new App();
+
+// A second server would poll the same doors and take events that are then lost with it. So one that can't
+// listen builds no services.
+let refusal: NodeJS.ErrnoException | undefined;
+await app.run(async () => {
+  if (endsWithoutServer) await tryEndpoint(endpoint).catch((error) => (refusal = error));
+  return refusal === undefined;
+});
+
+log.info("Init App");
+log.info(describeEndpoint(endpoint));
+if (refusal) await giveUp(refusal);
+else if (app.express) start(app.express);
+else {
+  log.error("The application is not initialised, the server is not started");
+  process.exit(1);
+}
+
+function start(express: NonNullable<typeof app.express>): void {
+  try {
+    const { server, protocol } = createServer(express, log);
+    process.env.PROTOCOL_THREAD = protocol;
+    server.on("error", giveUp);
+    server.listen(endpoint, () => announce(protocol));
+  } catch (error) {
+    log.error(error);
+  }
+}
+
+function announce(protocol: string): void {
+  log.info(typeof endpoint === "string" ? `Listening on pipe ${endpoint}` : `Listening on port ${endpoint}`);
+  const port = String(process.env.PORT);
+  if (process.emit("vemo:listening" as never, { protocol, port } as never)) return;
+  if (process.env.OPN === "true" && !process.argv.slice(2).includes("-w"))
+    openBrowser(`${protocol}://localhost:${port}`);
+}
+
+async function giveUp(error: NodeJS.ErrnoException): Promise<void> {
+  if (error.code === "EADDRINUSE") {
+    app.report("PORT_IS_ALREADY_IS_USE", `  PORT: [${describeEndpoint(endpoint)}]`);
+    // The journal is written in the background, and this is the entry that explains the end.
+    if (endsWithoutServer) await Promise.all([app.stopLogs(), delay(2500)]);
+  } else if (error.code === "EACCES") log.error(`${describeEndpoint(endpoint)} requires elevated privileges`);
+  else log.error(`${describeEndpoint(endpoint)} can't be listened on: ${error.message}`);
+  if (endsWithoutServer) process.exit(1);
+}

@@ -1,0 +1,44 @@
+import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
+import {
+  CMD_TYPE,
+  getRandomPacketIdInt,
+  replyTo,
+  VantelIncomingPacket,
+  VantelOutgoingPacket,
+} from "../vantelProtocol.ts";
+import { log } from "./log.ts";
+import type { Line } from "./types.ts";
+
+/** A controller's answer stands behind the header of the reply and two bytes of the request that it repeats. */
+const ANSWER = 8;
+
+/** What a controller answers when it has carried out a command. */
+export const DONE = 0x55;
+
+/** Sends one command to a controller and waits for the reply to it. */
+export function sendCommand(
+  idOnBus: number,
+  header: number,
+  opCode: number,
+  payload: ArrayLike<number>,
+  line: Line,
+): Promise<BasicResponse<VantelIncomingPacket>> {
+  return attempt(
+    async () => {
+      const id = getRandomPacketIdInt();
+      const fields = { headerByte: header, id, opCode, addr: idOnBus, payload };
+      const request = new VantelOutgoingPacket(CMD_TYPE.CONTROLLER_CUSTOM, fields).getGenericFormat();
+      const reply = await line.write(request, true, undefined, replyTo(id));
+      if (reply.status !== "OK") return failure(reply.status, reply.message, reply.payload);
+      return ok(reply.message, new VantelIncomingPacket(reply.payload));
+    },
+    (error) => {
+      log.fault("SEND_COMMAND", error);
+      return failure("UNEXPTED_ERROR", "UNEXPTED_ERROR", error);
+    },
+  );
+}
+
+export function answerOf(reply: VantelIncomingPacket): Uint8Array {
+  return reply.hasError ? new Uint8Array() : reply.getDataPacketRaw().subarray(ANSWER);
+}

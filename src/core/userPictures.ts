@@ -1,0 +1,32 @@
+import { isAbsolute, join, relative } from "node:path";
+import { models } from "../models/index.ts";
+import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
+import { deleteFile, type UploadedPicture, uploadAvatarFile } from "../utils/fileSystem.ts";
+import { type BasicResponse, isOk } from "../utils/response.ts";
+
+const folders = ["uploads", "user-avatar"];
+
+/** Answers the link of the stored picture. Without one, or if it can't be stored, the account does without. */
+export async function storePicture(picture: UploadedPicture | null | undefined): Promise<string | undefined> {
+  const stored = await uploadAvatarFile(picture, null, folders);
+  return isOk(stored) ? stored.data.link : undefined;
+}
+
+/** The link may come from a loaded database and name any file. */
+export async function deletePicture(link: string | null | undefined): Promise<void> {
+  if (!link) return;
+  const name = relative(join(...folders), link);
+  if (name !== "" && !name.startsWith("..") && !isAbsolute(name)) await deleteFile(link);
+}
+
+/** Changes an account, and its picture when there is a new one. Only the file in use stays. */
+export async function changeAccount(
+  id: number | undefined,
+  info: UserInfo,
+  picture: UploadedPicture | null | undefined,
+): Promise<BasicResponse<UserRecord>> {
+  const imgDist = id === builtIn.id ? undefined : await storePicture(picture);
+  const changed = await models.User.changeInfo({ ...info, imgDist }, id);
+  if (imgDist) await deletePicture(isOk(changed) ? changed.data.imgDist : imgDist);
+  return changed;
+}

@@ -1,0 +1,161 @@
+import { EventSource, EventSourceNum, EventType, EventTypeColor } from "../../core/vantel_event_info.ts";
+import { Log } from "../../utils/logger.ts";
+import type { AccessGateWayEventRow } from "../accessGateWay.ts";
+import type { PassPointRow } from "../passPoints.ts";
+import type { Models } from "../registry.ts";
+
+/** A passage between two zones is stored as two records: the zone left and, so much later, the zone entered. */
+export const PAIR_TIME_OFFSET_MS = 100;
+
+export interface AccessJournalRow {
+  id: number;
+  number: number;
+  direction: "INSIDE" | "OUTSIDE" | undefined;
+  type: string | undefined;
+  typeColor: string;
+  time: number | null;
+  entityName: string;
+  /** Its name, the zone entered and the zone left. */
+  passPoint: { name: string; entityInsideName: string; entityOutsideName: string };
+  employeeFullName: string;
+  employeeShortName: string;
+  department: string;
+  controller: object;
+  employeeInfo: object;
+}
+
+type Passage = Pick<
+  AccessGateWayEventRow,
+  "passPointId" | "employeeId" | "cntrlId" | "direction" | "time" | "entityId"
+>;
+
+const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
+
+/** The records as the events journal shows them, with the names of everything that they refer to. */
+export async function journalRows(
+  models: Models,
+  records: AccessGateWayEventRow[],
+): Promise<AccessJournalRow[]> {
+  const employees = await models.Employee.table.byId(records.map(({ employeeId }) => employeeId));
+  const departments = await firstDepartments(models, [...employees.keys()]);
+  const controllers = await models.Controller.table.byId(records.map(({ cntrlId }) => cntrlId));
+  const passPoints = await models.PassPoint.table.byId(records.map(({ passPointId }) => passPointId));
+  const partners = await partnersOf(models, records).catch((error) => {
+    log.error("The journal lacks the other zones of the passages:", error);
+    return new Map<string, number | null>();
+  });
+  const points = [...passPoints.values()];
+  const zones = await models.Entity.table.byId(
+    [
+      ...records.map(({ entityId }) => entityId),
+      ...partners.values(),
+      ...points.flatMap(({ insideEntityId, outsideEntitysId }) => [insideEntityId, outsideEntitysId]),
+    ],
+    ["name"],
+  );
+  const zoneName = (id: number | null | undefined) => zones.get(id ?? null)?.name ?? "";
+
+  /** The side's own title or its zone, for a passage whose record names none. */
+  const sideName = (isActiveTitle: boolean, title: string | null, zoneId: number | null) =>
+    isActiveTitle ? (title ?? "") : zoneName(zoneId);
+
+  const passPointOf = (record: AccessGateWayEventRow, point?: PassPointRow) => {
+    const inside = point ? sideName(point.isActiveInsTitle, point.insZoneTitle, point.insideEntityId) : "";
+    const outside = point ? sideName(point.isActiveOutTitle, point.outZoneTitle, point.outsideEntitysId) : "";
+    const own = zoneName(record.entityId) || inside;
+    const other = zoneName(partners.get(keyOf(partnerOf(record)))) || outside;
+    const [entered, left] = isEntry(record) ? [own, other] : [other, own];
+    return { name: point?.name ?? "", entityInsideName: entered, entityOutsideName: left };
+  };
+
+  return records.map((record) => {
+    const employee = employees.get(record.employeeId);
+    const controller = controllers.get(record.cntrlId);
+    const type = EventType.getNameByCode(record.type);
+    return {
+      id: record.id,
+      number: record.number,
+      direction: EventSourceNum[record.direction as keyof typeof EventSourceNum],
+      type,
+      typeColor: EventTypeColor.getColorByType(type),
+      time: record.time,
+      entityName: zoneName(record.entityId),
+      passPoint: passPointOf(record, passPoints.get(record.passPointId)),
+      employeeFullName: employee?.fullName ?? "",
+      employeeShortName: employee?.shortName ?? "",
+      department: departments.get(record.employeeId) ?? "",
+      controller: controller
+        ? {
+            id: controller.id,
+            name: controller.name ?? "",
+            type: controller.type,
+            serial: controller.serial,
+            desc: controller.desc,
+          }
+        : {},
+      employeeInfo: employee
+        ? {
+            description: employee.description,
+            comment: employee.comment,
+            personalNumber: employee.personalNumber,
+          }
+        : {},
+    };
+  });
+}
+
+/** The name of each employee's first department. */
+async function firstDepartments(models: Models, employeeIds: (number | null)[]) {
+  const memberships = await models.DepartmentsHasEmployee.table.find({
+    where: { employeeId: employeeIds as number[] },
+    order: [["id", "DESC"]],
+  });
+  const departments = await models.Department.table.byId(
+    memberships.map(({ departmentsId }) => departmentsId),
+  );
+  return new Map(
+    memberships.map(({ employeeId, departmentsId }) => [employeeId, departments.get(departmentsId)?.name]),
+  );
+}
+
+/** Records in one statement. */
+const PARTNER_BLOCK = 500;
+
+/** The zones on the other sides of the passages, by the keys of their records. */
+async function partnersOf(models: Models, records: Passage[]): Promise<Map<string, number | null>> {
+  const wanted = records.filter(({ passPointId }) => passPointId !== null).map(partnerOf);
+  const zones = new Map<string, number | null>();
+  for (let start = 0; start < wanted.length; start += PARTNER_BLOCK) {
+    const block = wanted.slice(start, start + PARTNER_BLOCK);
+    const keys = new Set(block.map(keyOf));
+    const candidates = await models.AccessGateWayEvent.table.find({
+      columns: ["passPointId", "employeeId", "cntrlId", "direction", "time", "entityId"],
+      where: {
+        passPointId: [...new Set(block.map(({ passPointId }) => passPointId))] as number[],
+        time: [...new Set(block.map(({ time }) => time))] as number[],
+      },
+    });
+    for (const candidate of candidates)
+      if (candidate.entityId !== null && keys.has(keyOf(candidate)))
+        zones.set(keyOf(candidate), candidate.entityId);
+  }
+  return zones;
+}
+
+function partnerOf(record: Passage): Passage {
+  const isEntered = isEntry(record);
+  const { EVENT_SOURCE_INSIDE, EVENT_SOURCE_OUTSIDE } = EventSource;
+  return {
+    ...record,
+    direction: isEntered ? EVENT_SOURCE_OUTSIDE : EVENT_SOURCE_INSIDE,
+    time: (record.time ?? 0) + (isEntered ? -PAIR_TIME_OFFSET_MS : PAIR_TIME_OFFSET_MS),
+  };
+}
+
+function isEntry({ direction }: Passage): boolean {
+  return direction === EventSource.EVENT_SOURCE_INSIDE;
+}
+
+function keyOf({ passPointId, employeeId, cntrlId, direction, time }: Passage): string {
+  return [passPointId, employeeId, cntrlId, direction, time].join();
+}

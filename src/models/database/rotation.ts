@@ -1,0 +1,37 @@
+import { __SystemSettings } from "../../core/global.ts";
+import type { Log } from "../../utils/logger.ts";
+import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
+import type { Columns } from "./columns.ts";
+import { errorFromModel } from "./model.ts";
+import type { Table } from "./table.ts";
+
+const EVENTS_KEPT = 1_000_000;
+
+/** The rows that a journal keeps: a runtime setting, NaN when it is no number. */
+export function rowsKept(setting: string, otherwise: number): number {
+  const value = __SystemSettings?.values.get(setting)?.v;
+  return value === undefined ? otherwise : Number.parseInt(String(value), 10);
+}
+
+/** Deletes the oldest rows of an event journal, which keeps as many as the runtime setting says. */
+export function rotateEvents<C extends Columns>(
+  table: Table<C>,
+  setting: string,
+  log: Log,
+): Promise<BasicResponse<number | undefined>> {
+  return attempt<number | undefined>(
+    async () => {
+      const limit = rowsKept(setting, EVENTS_KEPT);
+      if (!(limit >= 1)) return ok("OK", 0);
+      const excess = (await table.count()) - limit;
+      if (excess <= 0) return failure("ERROR_NOT_FOUND", "Events not found.");
+      await table.deleteFirst(excess);
+      if ((await table.count()) > limit) return failure("ERROR", "Error delete events for rotation");
+      return ok("Ok delete events for rotation");
+    },
+    (error) => {
+      log.error(error);
+      return errorFromModel(error);
+    },
+  );
+}

@@ -1,0 +1,36 @@
+import { isOk } from "../utils/response.ts";
+import { hasBody } from "./read.ts";
+import { route, withStatus } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+export const router = createRouter();
+
+router.get(
+  "/system-settings",
+  route("SYSTEM_SETTING", "SYSTEM_SETTING_GET", "failures", ({ core: { SytemSettings } }) => {
+    if (!SytemSettings) return { key: "SYSTEM_SETTINGS_GET_ERROR_INVALID_DATA" };
+    const records = [...SytemSettings.values].map(([name, { props }]) => [name, props]);
+    return { key: "SYSTEM_SETTINGS_GET_OK", data: Object.fromEntries(records) };
+  }),
+);
+
+router.put(
+  "/system-settings",
+  route("SYSTEM_SETTING", "SYSTEM_SETTINGS_UPDATE", "always", async (request) => {
+    const { SytemSettings } = request.core;
+    if (!SytemSettings || !hasBody(request)) return { key: "SYSTEM_SETTINGS_UPDATE_ERROR_INVALID_DATA" };
+    const changed = await SytemSettings.setBatch(request.body);
+    if (isOk(changed)) return { key: "SYSTEM_SETTINGS_UPDATE_OK", data: changed };
+    return { key: "SYSTEM_SETTINGS_UPDATE_ERROR", details: withStatus(changed) };
+  }),
+);
+
+router.post(
+  "/system-settings/default",
+  route("SYSTEM_SETTING", "SETTINGS_TO_DEFAULT_SET", "always", async ({ core: { SytemSettings } }) => {
+    if (!SytemSettings) return { key: "SYSTEM_SETTINGS_TO_DEFAULT_SET_ERROR_INVALID_DATA" };
+    const reset = await SytemSettings.setToDefault();
+    if (isOk(reset)) return { key: "SYSTEM_SETTINGS_TO_DEFAULT_SET_OK", data: reset };
+    return { key: "SYSTEM_SETTINGS_TO_DEFAULT_SET_ERROR", details: withStatus(reset) };
+  }),
+);

@@ -1,0 +1,233 @@
+import { defaultGroupsList } from "../core/roleMenus.ts";
+import { changeAccount, deletePicture, storePicture } from "../core/userPictures.ts";
+import { UserRole } from "../core/userRole.ts";
+import { models } from "../models/index.ts";
+import type { UserRecord } from "../models/user.ts";
+import { type BasicResponse, isOk } from "../utils/response.ts";
+import { idOf, tableRequest } from "./read.ts";
+import { type Answer, answerTo, because, route, withStatus } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+const SYSTEM_USER = "SYSTEM_USER";
+
+export const router = createRouter();
+
+router.get(
+  "/user/language",
+  route(SYSTEM_USER, "LANGUAGE_GET", "exceptions", ({ user }) => ({
+    key: "LANG_USER_GET_OK",
+    data: { lang: user?.lang },
+  })),
+);
+
+router.get(
+  "/user/menu",
+  route(SYSTEM_USER, "LANGUAGE_GET", "exceptions", ({ user }) => menuOf(user?.role)),
+);
+
+router.get(
+  "/user/menu/role/:role",
+  route(SYSTEM_USER, "LANGUAGE_GET", "exceptions", ({ params }) => menuOf(params.role)),
+);
+
+function about(id: unknown): string {
+  return ` USER ID: [${id}]`;
+}
+
+function updateAnswer(
+  id: unknown,
+  changed: BasicResponse,
+  unexpected = about(id) + because(changed),
+): Answer {
+  return answerTo(changed, {
+    OK: ["SYSTEM_USER_UPDATE_OK", `${about(id)} `],
+    ERROR: ["SYSTEM_USER_UPDATE_ERROR", about(id) + because(changed)],
+    ERROR_ACCESS_DENIED: ["SYSTEM_USER_UPDATE_ERROR_THIS_USER_REMOVED", `${about(id)} `],
+    ERROR_NOT_FOUND: ["SYSTEM_USER_UPDATE_ERROR_NOT_FOUND", `${about(id)} `],
+    UNEXPTED_ERROR: ["DEFAULT_MESSAGE", unexpected],
+  });
+}
+
+async function removePicture(id: number): Promise<Answer> {
+  const user = await models.User.pullProps(id);
+  if (!isOk(user))
+    return { key: "ERROR_INVALID_DATA", details: " MESSAGE: [Get info by user done with error.]" };
+  await deletePicture(user.data.imgDist);
+  return updateAnswer(id, await models.User.deleteAvatar(id));
+}
+
+function menuOf(role: unknown): Answer {
+  return { key: "LANG_USER_GET_OK", data: defaultGroupsList.get(role) ?? null };
+}
+
+/* One's own account. A role is changed by administrators alone. */
+
+router.put(
+  "/user/password",
+  route(SYSTEM_USER, "PASSWORD_UPDATE_CABINET", "always", async ({ body, user }) => {
+    const changed = await models.User.changePassword(body.password, user?.id);
+    return answerTo(changed, {
+      OK: ["PASSWORD_CHANGE_OK", about(user?.id)],
+      ERROR: ["PASSWORD_CHANGE_ERROR", about(user?.id) + because(changed)],
+      ERROR_NOT_FOUND: ["SYSTEM_USER_PASSWORD_UPDATE_ERROR_NOT_FOUND", about(user?.id)],
+      ERROR_INVALID_ACCESS: ["PASSWORD_CHANGE_ERROR_OLD_PASSWORD", about(user?.id)],
+      UNEXPTED_ERROR: ["DEFAULT_MESSAGE", about(user?.id) + because(changed)],
+    });
+  }),
+);
+
+router.put(
+  "/user/info",
+  route(SYSTEM_USER, "USERS_INFO_UPDATE_CABINET", "always", async ({ body, user }) => {
+    const { fullName, shortName, email, lang, avatar } = body;
+    return updateAnswer(
+      user?.id,
+      await changeAccount(user?.id, { fullName, shortName, email, lang }, avatar),
+    );
+  }),
+);
+
+router.get(
+  "/user",
+  route(SYSTEM_USER, "USERS_INFO_GET_CABINET", "exceptions", ({ user }) => ({
+    key: "SYSTEM_USER_GET_OK",
+    data: {
+      user: user?.login || null,
+      fullName: user?.fullName || null,
+      shortName: user?.shortName || null,
+      email: user?.email || null,
+      imgDist: user?.imgDist || null,
+      role: user?.role || null,
+    },
+  })),
+);
+
+router.delete(
+  "/user/avatar/delete",
+  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ user }) => removePicture(user?.id ?? 0)),
+);
+
+/* Everybody's accounts. */
+
+router.delete(
+  "/user/avatar/delete/:id",
+  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ params }) => removePicture(idOf(params.id))),
+);
+
+const sortColumns = new Map([
+  ["id", "id"],
+  ["avatar", "id"],
+  ["name", "login"],
+  ["email", "email"],
+  ["role", "role"],
+  ["lang", "lang"],
+] as const);
+
+router.get(
+  "/users",
+  route(SYSTEM_USER, "SYSTEM_USERS_GET", "failures", async ({ query, user }) => {
+    if (!query.search || !query.order) throw new Error("The search or the order of the table is missing.");
+    const { draw, ...page } = tableRequest(query, sortColumns);
+    const users = await models.User.pull(page, user?.id ?? 0);
+    if (isOk(users)) {
+      const { recordsTotal, recordsFiltered } = users.data;
+      return table({ draw, recordsTotal, recordsFiltered, data: users.data.users.map(tableRow) });
+    }
+    if (users.status === "ERROR_NOT_FOUND")
+      return table({ draw, recordsTotal: 0, recordsFiltered: 0, data: [] });
+    return {
+      key: "SYSTEM_USER_GET_ERROR",
+      details: withStatus(users),
+      reply: (response, { code, message, name }) =>
+        response.status(code).json({ message, messageCode: name }),
+    };
+  }),
+);
+
+function table(rows: object): Answer {
+  return { key: "SYSTEM_USER_GET_OK", reply: (response) => response.json(rows) };
+}
+
+function tableRow(user: UserRecord) {
+  return {
+    id: user.id,
+    avatar: user.imgDist || "",
+    email: user.email || "",
+    role: user.role || "",
+    lang: user.lang || "",
+    state: user.state,
+    lastAuthorization: user.lastAuthorization || "",
+    deletedDate: user.deletedDate || "",
+    name: { fullName: user.fullName || "", shortName: user.shortName || "", login: user.login },
+  };
+}
+
+router.get(
+  "/user/:id",
+  route(SYSTEM_USER, "SYSTEM_USER_GET", "failures", async ({ params }) => {
+    const user = await models.User.pullProps(idOf(params.id));
+    if (isOk(user)) return { key: "SYSTEM_USER_GET_OK", data: user.data };
+    return answerTo(user, {
+      ERROR_NOT_FOUND: ["SYSTEM_USER_GET_ERROR_NOT_FOUND", `${about(params.id)} `],
+    });
+  }),
+);
+
+router.put(
+  "/user/:id",
+  route(SYSTEM_USER, "SYSTEM_USER_UPDATE", "always", async ({ params, body, user }, { journal }) => {
+    const stored = await models.User.pullProps(idOf(params.id));
+    if (!isOk(stored)) return answerTo(stored, { ERROR_NOT_FOUND: "SYSTEM_USER_GET_ERROR_NOT_FOUND" });
+    const { id } = stored.data;
+    const { fullName, shortName, email, role, lang, avatarUser, password } = body;
+    const changed = await changeAccount(id, { fullName, shortName, email, role, lang }, avatarUser);
+    // Administrators hold no links.
+    if (isOk(changed) && role === UserRole.ADMIN) {
+      const deleted = await models.UsersAuthLinks.delete(id);
+      if (!isOk(deleted)) throw deleted;
+    }
+
+    const answer = updateAnswer(id, changed, because(changed));
+    journal(answer);
+    const isNewPassword = typeof password === "string" && password !== "" && id !== user?.id;
+    if (!isOk(changed) || !isNewPassword) return answer;
+    const replaced = await models.User.changePasswordNotCheckOld(password, id);
+    return answerTo(replaced, {
+      OK: ["PASSWORD_CHANGE_OK", `${about(id)} `],
+      ERROR: ["PASSWORD_CHANGE_ERROR", about(id) + because(replaced)],
+      ERROR_NOT_FOUND: ["SYSTEM_USER_PASSWORD_UPDATE_ERROR_NOT_FOUND", `${about(id)} `],
+      UNEXPTED_ERROR: ["DEFAULT_MESSAGE", because(replaced)],
+    });
+  }),
+);
+
+router.post(
+  "/user",
+  route(SYSTEM_USER, "SYSTEM_USER_ADD", "always", async ({ body }) => {
+    const { login, password, fullName, shortName, email, role, lang, avatarUser } = body;
+    if (!isOk(await models.User.checkingLogin(login)))
+      return { key: "SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", details: ` USER LOGIN: [${login}] ` };
+    const imgDist = await storePicture(avatarUser);
+    const user = { login, password, fullName, shortName, email, role, lang, imgDist };
+    const added = await models.User.add(user);
+    if (isOk(added)) return { key: "SYSTEM_USER_ADD_OK", details: `System user id: ${added.data.id}` };
+    await deletePicture(imgDist);
+    return answerTo(added, {
+      ERROR_INVALID_DATA: ["SYSTEM_USER_ADD_ERROR_INVALID_DATA", because(added)],
+      ERROR: ["SYSTEM_USER_ADD_ERROR", because(added)],
+    });
+  }),
+);
+
+router.delete(
+  "/user/:id",
+  route(SYSTEM_USER, "SYSTEM_USER_DELETE", "always", async ({ params }) => {
+    const removed = await models.User.delete(idOf(params.id));
+    return answerTo(removed, {
+      OK: ["SYSTEM_USER_DELETE_OK", `${about(params.id)} `],
+      ERROR_NOT_FOUND: ["SYSTEM_USER_GET_ERROR_NOT_FOUND", `${about(params.id)} `],
+      ERROR_NOT_DELETE_USER_ROOT: "SYSTEM_USER_DELETE_ERROR_USER_ROOT",
+      ERROR: ["SYSTEM_USER_DELETE_ERROR", about(params.id) + because(removed)],
+    });
+  }),
+);
