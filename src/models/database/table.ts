@@ -83,7 +83,7 @@ const READ_BLOCK = 2000;
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
 
-/** Rows deleted at once: so many keep others from writing for some 250 ms. */
+/** Rows deleted at once: so many keep others from writing for some 50 ms. */
 const DELETE_BLOCK = 5000;
 
 /**
@@ -280,9 +280,12 @@ export class Table<C extends Columns> {
   /** Deletes the rows that come first, in steps between which others can write. */
   async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
     let deleted = 0;
+    const sequence = Sequelize.literal(await this.orderOf({ order, where }));
     for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
-      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
-      const ids = first.map(({ id }) => id);
+      const limit = Math.min(left, DELETE_BLOCK);
+      const ids = (await this.read({ where, attributes: ["id"], order: sequence, limit })).map(
+        ({ id }) => id,
+      );
       deleted += await this.delete({ id: ids } as WhereOptions);
     }
     return deleted;
