@@ -24,7 +24,7 @@ export const errorHandlerMiddle: ErrorRequestHandler = (passed, request, respons
 
 export const defaultRoute: RequestHandler = ({ path, method }, response) => {
   const message = `Route doesn't found.  ${path}`;
-  log.warn(`STATUS: [ERORR]   MESSAGE: [${message}]`);
+  log.warn(`STATUS: [ERORR]   MESSAGE: [${withoutLoginKey(message)}]`);
   response.status(404).json({
     status: "ERORR",
     code: 404,
@@ -45,8 +45,15 @@ function refusalOf(failure: BodyFailure | MulterError, { path }: Request): HttpR
     failure instanceof MulterError
       ? { type: failure.code, status: failure.code === "LIMIT_FILE_SIZE" ? 413 : 400, limit: undefined }
       : { type: failure.type, status: failure.status ?? 400, limit: failure.limit };
-  log.warn(`REQUEST BODY: [${type}] STATUS: [${status}] PATH: [${path}] MESSAGE: [${failure.message}]`);
+  log.warn(
+    `REQUEST BODY: [${type}] STATUS: [${status}] PATH: [${withoutLoginKey(path)}] MESSAGE: [${failure.message}]`,
+  );
   return new HttpRestResponse(status, failure.message, "REQUEST_BODY_ERROR", { type, limit });
+}
+
+/** The address of a personal link is half of a login. */
+function withoutLoginKey(text: string): string {
+  return text.replace(/(\/login\/).+/, "$1...");
 }
 
 /** System and database errors have codes too, such as "ENOENT". */

@@ -78,6 +78,9 @@ onBothEngines((database) => {
       status: "ERROR_INVALID_DATA",
     });
     expect(await User.checkingLogin("ivan")).toMatchObject({ status: "OK" });
+    expect(await User.add({ login: "iv\0an", password: "x" })).toMatchObject({
+      status: "ERROR_INVALID_DATA",
+    });
   });
 
   test("a session ends with its account, and no other account inherits it", async () => {

@@ -8,10 +8,13 @@ import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, type PageQuery } from "./database/table.ts";
 
+const hasNul = (login: unknown) => String(login).includes("\0");
+const refuseNul = (login: unknown) => (hasNul(login) ? "A login holds no NUL characters" : undefined);
+
 const columns = {
   id: primaryKey(),
   /** In lower case. A removed account keeps it, so that nobody else ever gets it. */
-  login: string({ required: true, unique: true }),
+  login: string({ required: true, unique: true, refuse: refuseNul }),
   password: string({ required: true }),
   fullName: string(),
   shortName: string(),
@@ -262,8 +265,9 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   private async findByLogin(login: string): Promise<UserRow | undefined> {
-    // No login holds a NUL character, and a statement must not either.
-    return login.includes("\0") ? undefined : this.table.findOne({ login: login.toLowerCase() });
+    const name = login.toLowerCase();
+    // A statement must not hold one either.
+    return hasNul(name) ? undefined : this.table.findOne({ login: name });
   }
 
   private replacePassword(id: unknown, choose: (stored: string) => Promise<string>) {
