@@ -220,6 +220,12 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     }
   }
 
+  /** The records of a controller that is being deleted stay. In one statement a million would block the doors. */
+  async releaseController(cntrlId: number): Promise<void> {
+    for await (const records of this.table.blocks({ cntrlId }, { columns: ["id"] }))
+      await this.table.update({ cntrlId: null }, { id: records.map(({ id }) => id) }, { silent: true });
+  }
+
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {
     return rotateEvents(this.table, "rotation_pass_size", log);
   }

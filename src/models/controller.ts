@@ -40,7 +40,11 @@ const columns = {
   state: string(),
   /** Entry and exit are swapped. */
   inverseDirection: boolean({ required: true }),
-  serial: string({ unique: true, refuse: ifEmpty("serial") }),
+  /** Several may have none, but nobody has an empty one. */
+  serial: string({
+    unique: true,
+    refuse: (value) => (value === "" ? "'serial' is null or empty" : undefined),
+  }),
   /* Door times in seconds. */
   lockOpenTime: integer({ default: 4 }),
   waitForOpenTime: integer({ default: 4 }),
@@ -345,8 +349,9 @@ export class Controller extends ExchangeableModel<Columns> {
       const controller = await this.table.findById(id);
       if (!controller)
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
-      await this.models.ControllerEvent.deleteAllEvents(controller.id);
-      const { ModePeriods, ControllerMemory } = this.models;
+      const { ControllerEvent, AccessGateWayEvent, ModePeriods, ControllerMemory } = this.models;
+      await ControllerEvent.deleteAllEvents(controller.id);
+      await AccessGateWayEvent.releaseController(controller.id);
       await this.table.connection.transaction(async () => {
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });

@@ -86,6 +86,23 @@ onBothEngines((database) => {
     }
   });
 
+  test("a long part of a table comes in order, too", async () => {
+    const { table } = models.ControllerEvent;
+    const event = { code: "0", addrInBank: 0, type: "X", type_num: 0, controller_id: 1 };
+    await table.insertAll(Array.from({ length: 5000 }, (_, i) => ({ ...event, time: (i * 7) % 5000 })));
+    const where = { code: "0" };
+    const rows = await table.find({
+      where,
+      order: [["time", "DESC"]],
+      offset: 500,
+      limit: 4001,
+      columns: ["time"],
+    });
+    expect(rows.map(({ time }) => time)).toEqual(Array.from({ length: 4001 }, (_, i) => 4499 - i));
+    expect(await table.deleteFirst(4999, where, [["time", "ASC"]])).toBe(4999);
+    expect(await table.find({ where })).toMatchObject([{ time: 4999 }]);
+  });
+
   test("a page is searched, and sorted by what is allowed", async () => {
     const { table } = models.Converter;
     const line = { state: "ACTIVE", address: "10.0.0.6", connType: "TCP" };

@@ -83,8 +83,8 @@ const READ_BLOCK = 2000;
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
 
-/** Rows deleted at once: so many keep others from writing for some 50 ms. */
-const DELETE_BLOCK = 5000;
+/** Rows deleted at once: so many keep others from writing for some 200 ms. */
+const DELETE_BLOCK = 2000;
 
 /**
  * One table, in plain rows that look the same on both engines. Reading rows through instances of the layer's
@@ -129,7 +129,16 @@ export class Table<C extends Columns> {
     const block = Math.min(limit, READ_BLOCK);
     const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
     if (first.length < block || block === limit) return first;
-    return this.inOrderOf((await this.ids(where, order)).slice(offset, offset + limit), attributes);
+    const sorted: Pick<Row<C>, Name | "id">[] = [];
+    for (const ids of idBlocks(await this.ids(where, order), offset, offset + limit)) {
+      const rows = await this.read<Name>({ where: { id: ids }, attributes });
+      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
+      for (const id of ids) {
+        const row = byId.get(id);
+        if (row) sorted.push(row);
+      }
+    }
+    return sorted;
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -280,12 +289,9 @@ export class Table<C extends Columns> {
   /** Deletes the rows that come first, in steps between which others can write. */
   async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
     let deleted = 0;
-    const sequence = Sequelize.literal(await this.orderOf({ order, where }));
     for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
-      const limit = Math.min(left, DELETE_BLOCK);
-      const ids = (await this.read({ where, attributes: ["id"], order: sequence, limit })).map(
-        ({ id }) => id,
-      );
+      const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
+      const ids = first.map(({ id }) => id);
       deleted += await this.delete({ id: ids } as WhereOptions);
     }
     return deleted;
@@ -312,38 +318,24 @@ export class Table<C extends Columns> {
     return isIndexed && (await this.read(empty)).length === 0;
   }
 
-  /** Of all matching rows in one value, which the database builds. */
-  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<number[]> {
-    const aggregate = this.connection.isSqlite ? "json_group_array" : "json_agg";
-    const list = Sequelize.literal(`${aggregate}("${this.name}"."id" ORDER BY ${order.val})`);
+  /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
+  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+    const list = Sequelize.literal(
+      `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
+    );
     const options = this.within({
       where,
       attributes: [[list, "ids"]] as [Utils.Literal, string][],
       raw: true,
     });
-    const [{ ids }] = (await this.model.findAll(options)) as unknown as [{ ids: string | number[] | null }];
-    return typeof ids === "string" ? JSON.parse(ids) : (ids ?? []);
-  }
-
-  private async inOrderOf<Name extends keyof C>(
-    ids: readonly number[],
-    attributes?: string[],
-  ): Promise<Pick<Row<C>, Name | "id">[]> {
-    const all: Pick<Row<C>, Name | "id">[] = [];
-    for (let start = 0; start < ids.length; start += READ_BLOCK) {
-      const block = ids.slice(start, start + READ_BLOCK);
-      const rows = await this.read<Name>({ where: { id: block }, attributes });
-      const byId = new Map(rows.map((row) => [row.id as unknown, row]));
-      for (const id of block) {
-        const row = byId.get(id);
-        if (row) all.push(row);
-      }
-    }
-    return all;
+    const [found] = (await this.model.findAll(options)) as unknown as { ids: string | null }[];
+    return found?.ids ?? "";
   }
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
-    if (check) for (const row of rows) await this.model.build(row as Record<string, unknown>).validate();
+    const stampedLater = { skip: ["createdAt", "updatedAt"] };
+    if (check)
+      for (const row of rows) await this.model.build(row as Record<string, unknown>).validate(stampedLater);
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }
@@ -383,4 +375,15 @@ const sqliteReaders = new Map<unknown, (stored: unknown) => unknown>([
 /** Dates that SQLite made itself name no time zone: they are in UTC. */
 function instant(stored: string): Date {
   return new Date(/[+Z]/.test(stored) ? stored : `${stored}Z`);
+}
+
+/** The ids from one position to another, out of a text that joins them by commas, in blocks for reading. */
+function* idBlocks(list: string, from: number, to: number): Generator<number[]> {
+  let position = 0;
+  for (const [block] of list.matchAll(new RegExp(`(?:\\d+,?){1,${READ_BLOCK}}`, "g"))) {
+    const ids = block.split(",").filter(Boolean).map(Number);
+    const wanted = ids.slice(Math.max(from - position, 0), Math.max(to - position, 0));
+    if (wanted.length > 0) yield wanted;
+    position += ids.length;
+  }
 }
