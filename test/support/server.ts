@@ -10,12 +10,19 @@ import type { Engine } from "../../src/models/database/connection.ts";
 const START_LIMIT_MS = 60_000;
 const ROOT_PASSWORD = "root password";
 
+interface Options {
+  engine?: Engine;
+  config?: Record<string, unknown>;
+  env?: NodeJS.ProcessEnv;
+}
+
 /** The whole server as a process of its own, with its own data directory. */
 export class TestServer {
   readonly dataDir = mkdtempSync(join(tmpdir(), "tessaro-server-"));
   readonly url: string;
+  /** What it has printed since its last start. */
+  output = "";
   private process?: ChildProcess;
-  private output = "";
 
   private constructor(
     port: number,
@@ -29,22 +36,30 @@ export class TestServer {
     );
   }
 
-  /** On SQLite unless a database is given. `env` adds to the environment. */
-  static async start({
-    engine,
-    env = {},
-  }: {
-    engine?: Engine;
-    env?: NodeJS.ProcessEnv;
-  } = {}): Promise<TestServer> {
-    const server = new TestServer(await freePort(), engine ? databaseConfig(engine) : {}, env);
+  /** On SQLite unless a database is given. `config` adds to `config.json`, `env` to the environment. */
+  static async start({ engine, config = {}, env = {} }: Options = {}): Promise<TestServer> {
+    const database = engine ? databaseConfig(engine) : {};
+    const server = new TestServer(await freePort(), { ...database, ...config }, env);
     await server.start();
     return server;
   }
 
   async start(): Promise<void> {
     this.output = "";
-    this.process = spawn(process.execPath, ["--import", "tsx", "src/bin/www.ts"], {
+    this.process = this.spawn();
+    for (const stream of [this.process.stdout, this.process.stderr])
+      stream?.setEncoding("utf8").on("data", (text) => (this.output += text));
+    const end = Date.now() + START_LIMIT_MS;
+    while (!(await this.answers())) {
+      if (this.process.exitCode !== null || Date.now() > end)
+        throw new Error(`The server didn't start:\n${this.output}`);
+      await delay(50);
+    }
+  }
+
+  /** A process on the same port and data, which the caller ends. */
+  spawn(): ChildProcess {
+    return spawn(process.execPath, ["--import", "tsx", "src/bin/www.ts"], {
       env: {
         ...process.env,
         ENV_FILE: "build",
@@ -54,14 +69,11 @@ export class TestServer {
       },
       stdio: ["ignore", "pipe", "pipe"],
     });
-    for (const stream of [this.process.stdout, this.process.stderr])
-      stream?.setEncoding("utf8").on("data", (text) => (this.output += text));
-    const end = Date.now() + START_LIMIT_MS;
-    while (!(await this.answers())) {
-      if (this.process.exitCode !== null || Date.now() > end)
-        throw new Error(`The server didn't start:\n${this.output}`);
-      await delay(50);
-    }
+  }
+
+  /** Puts the stopped server back to before its first start. */
+  forget(): void {
+    rmSync(join(this.dataDir, "db"), { recursive: true, force: true });
   }
 
   async stop(): Promise<void> {
