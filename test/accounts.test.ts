@@ -152,14 +152,19 @@ describe.each(dialects)("%s", (dialect) => {
   });
 
   test("after 20 wrong passwords an address has to wait, whatever its headers say", async () => {
-    const wrong = await Promise.all(
-      Array.from({ length: 20 }, (_, host) =>
-        server
-          .browser()
-          .send("POST", "/login", { login: "root", password: "x" }, { "x-forwarded-for": `10.0.0.${host}` }),
-      ),
+    const fail = async (host: number) => {
+      const headers = { "x-forwarded-for": `10.0.0.${host}` };
+      return (await server.browser().send("POST", "/login", { login: "root", password: "x" }, headers))
+        .status;
+    };
+    expect(await Promise.all(Array.from({ length: 19 }, (_, host) => fail(host)))).toEqual(
+      Array(19).fill(404),
     );
-    expect(wrong.map(({ status }) => status)).toEqual(Array(20).fill(404));
+    // A login that succeeds uses up no attempt.
+    await server.asRoot();
+    await server.asRoot();
+    expect(await fail(20)).toBe(404);
+
     const { status, body, headers } = await server.browser().logIn("root", "root password");
     expect(status).toBe(429);
     expect(body).toEqual({

@@ -1,4 +1,7 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
+export { isEmptyCardCell, isInvalidCardCode, parseCardMemoryCell } from "./controller/cardCells.ts";
+export { Controller } from "./controller/controller.ts";
+export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {
   controllerEventDedupKey,
   eventDedupTimeTolerance,
@@ -6,13 +9,18 @@ export {
   normalizeEventReadPointer,
   planFullEventRing,
 } from "./controller/eventRing.ts";
+export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export {
+  getModeTimeZones,
+  modePeriodsSignature,
+  syncModeTimeZones,
+  updateModeTimeZones,
+} from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export * from "./controller/synchronisation.ts";
 export type {
   Bus,
-  Controller,
   ControllerInfo,
-  ControllerManager,
   ControllerServices,
   Line,
   LockTimes,

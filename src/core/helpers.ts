@@ -49,14 +49,24 @@ export interface NumberForms {
   CODE: string;
 }
 
-export function identifierNumberAllFormat(stored: string | number): NumberForms {
+const numberForms: { [Form in keyof NumberForms]: (digits: string) => string } = {
+  DALLAS: (digits) => digits,
+  DECIMAL: codeHex2Dec,
+  EM_MARINE: codeHex2Txt,
+  CODE: (digits) => digits.replaceAll("0", "").replaceAll("A", "0"),
+};
+
+export function identifierNumberFormat(stored: string | number, form: keyof NumberForms): string {
   const text = String(stored).toUpperCase();
-  const digits = text.length === 6 ? text : text.slice(6);
+  return numberForms[form](text.length === 6 ? text : text.slice(6));
+}
+
+export function identifierNumberAllFormat(stored: string | number): NumberForms {
   return {
-    DALLAS: digits,
-    DECIMAL: codeHex2Dec(digits),
-    EM_MARINE: codeHex2Txt(digits),
-    CODE: digits.replaceAll("0", "").replaceAll("A", "0"),
+    DALLAS: identifierNumberFormat(stored, "DALLAS"),
+    DECIMAL: identifierNumberFormat(stored, "DECIMAL"),
+    EM_MARINE: identifierNumberFormat(stored, "EM_MARINE"),
+    CODE: identifierNumberFormat(stored, "CODE"),
   };
 }
 
@@ -107,7 +117,7 @@ export function convertStrToMilliseconds<T extends { from: string; to: string }>
   }));
 }
 
-function clockText(ms: number): string {
+export function clockText(ms: number): string {
   const minutes = Math.trunc(ms / 60_000);
   return [Math.trunc(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, "0")).join(":");
 }

@@ -14,8 +14,9 @@ export async function storePicture(picture: UploadedPicture | null | undefined):
 
 /** The link may come from a loaded database and name any file. */
 export async function deletePicture(link: string | null | undefined): Promise<void> {
-  const name = relative(join(...folders), link || ".");
-  if (name !== "" && !name.startsWith("..") && !isAbsolute(name)) await deleteFile(link as string);
+  if (!link) return;
+  const name = relative(join(...folders), link);
+  if (name !== "" && !name.startsWith("..") && !isAbsolute(name)) await deleteFile(link);
 }
 
 /** Changes an account, and its picture when there is a new one. Only the file in use stays. */

@@ -1,6 +1,18 @@
-import { boolean, integer, primaryKey, type Row, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
-import { defineTable } from "./database/table.ts";
+import { groupBy } from "../utils/groupBy.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { ChangeEvents, names } from "./database/changeEvents.ts";
+import { boolean, integer, type NewRow, primaryKey, type Row, stamps, string } from "./database/columns.ts";
+import {
+  ExchangeableModel,
+  errorFromModel,
+  type Maybe,
+  type UpdateResult,
+  wrongIncomingData,
+} from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { defineTable, type Where } from "./database/table.ts";
+import type { ParameterRow } from "./parameters.ts";
+import type { ScheduleRow } from "./schedules.ts";
 
 const columns = {
   id: primaryKey(),
@@ -18,7 +30,125 @@ const columns = {
 type Columns = typeof columns;
 export type DepartmentRow = Row<Columns>;
 
+/** A department with its access rules and its working hours. */
+export interface DepartmentRecord extends DepartmentRow {
+  parameters: ParameterRow[];
+  schedule?: ScheduleRow;
+}
+
+/** What the department editor sends: the kind of access comes with the access settings. */
+export interface DepartmentInfo
+  extends Pick<NewRow<Columns>, "name" | "comment" | "isFlexitime" | "parentId"> {
+  accessTypeSource?: string;
+  personalSettings?: { accessType: string };
+}
+
+const EventsAlias = names("CREATE", "UPDATE", "DELETE");
+
 /** The tree of the site's departments. */
 export class Department extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Departments", columns);
+
+  readonly EventsAlias = EventsAlias;
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+
+  /** The department and all departments below it, generation by generation. 0 stands above them all. */
+  async getSubtreeIds(departmentId: number | string): Promise<number[]> {
+    const tree = await this.table.findAll({}, { columns: ["id", "parentId"] });
+    const children = groupBy(tree, ({ parentId }) => parentId);
+    const ids = new Set([Number.parseInt(String(departmentId), 10)]);
+    for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
+    return [...ids];
+  }
+
+  /** One department, or all of them. */
+  readDepartments(departmentId: unknown): Promise<BasicResponse<DepartmentRecord>>;
+  readDepartments(): Promise<BasicResponse<DepartmentRecord[]>>;
+  readDepartments(departmentId?: unknown): Promise<BasicResponse<DepartmentRecord | DepartmentRecord[]>> {
+    return attempt<DepartmentRecord | DepartmentRecord[]>(async () => {
+      const isOne = departmentId !== undefined && departmentId !== null;
+      const departments = await this.records(isOne ? { id: departmentId as number } : {});
+      const [first] = departments;
+      if (!first) return failure("ERROR_NOT_FOUND", "Empty department list.", []);
+      return ok("Read all departments done successfuly.", isOne ? first : departments);
+    }, errorFromModel);
+  }
+
+  readDepartmentsReport(ids: number[]): Promise<BasicResponse<DepartmentRecord[]>> {
+    return attempt(async () => {
+      const departments = await this.records({ id: ids });
+      if (departments.length === 0)
+        return failure("ERROR_NOT_FOUND", "Read all departments done with errors.", []);
+      return ok("Read all departments done successfuly.", departments);
+    }, errorFromModel);
+  }
+
+  createDepartment(department: Maybe<DepartmentInfo>): Promise<BasicResponse<DepartmentRow>> {
+    return attempt(async () => {
+      if (!department) return wrongIncomingData(department);
+      const { accessTypeSource = department.personalSettings?.accessType } = department;
+      const values = valuesOf(department, accessTypeSource);
+      return this.inTurn(values.name, async () => {
+        const namesake = await this.table.findOne({ name: values.name });
+        if (namesake)
+          return failure("ERROR_ALREADY_EXIST", `Department already ${values.name} exists`, namesake);
+        const created = await this.table.insert(values);
+        return this.events.raise("CREATE", ok("Create department done successfully", created));
+      });
+    }, this.events.raiseFailure("CREATE"));
+  }
+
+  /** Its schedule, rules and memberships go with it. */
+  deleteDepartment(departmentId: Maybe<number>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      if (departmentId == null)
+        return failure("ERROR_INVALID_PARAMETER", "ID is null. Or props.", [departmentId]);
+      const deleted = await this.table.delete({ id: departmentId });
+      return deleted
+        ? ok("Delete department done successfuly.", deleted)
+        : failure("ERROR", "Delete department done with errors.", deleted);
+    }, reduceModelResponse);
+  }
+
+  changeParent(
+    oldParentId: Maybe<number>,
+    newParentId: number,
+  ): Promise<BasicResponse<UpdateResult | undefined>> {
+    return attempt<UpdateResult | undefined>(async () => {
+      if (oldParentId == null) return wrongIncomingData(oldParentId, newParentId);
+      const done = "Update parentId department done successfully";
+      const changed = await this.table.update({ parentId: newParentId }, { parentId: oldParentId });
+      return changed ? ok(done, [changed]) : ok(done);
+    }, reduceModelResponse);
+  }
+
+  changeData(
+    department: Maybe<DepartmentInfo>,
+    departmentId: Maybe<number>,
+  ): Promise<BasicResponse<UpdateResult>> {
+    return attempt(async () => {
+      if (!department || departmentId == null) return wrongIncomingData(department, departmentId);
+      const accessTypeSource = department.personalSettings?.accessType ?? department.accessTypeSource;
+      const changed = await this.table.update(valuesOf(department, accessTypeSource), { id: departmentId });
+      return changed
+        ? ok("Update department done successfully", [changed])
+        : failure("ERROR", "Update department done with errors", [changed]);
+    }, reduceModelResponse);
+  }
+
+  private async records(where: Where<Columns>): Promise<DepartmentRecord[]> {
+    const departments = await this.table.find({ where, order: [["name", "ASC"]] });
+    const parametersOf = await this.models.Parameter.table.referring("departmentId", departments);
+    const schedulesOf = await this.models.Schedule.table.referring("departmentId", departments);
+    return departments.map((department) => {
+      const [schedule] = schedulesOf(department);
+      return { ...department, parameters: parametersOf(department), ...(schedule && { schedule }) };
+    });
+  }
+}
+
+/** A missing name or kind of access becomes null, which the table refuses. */
+function valuesOf({ name, comment, isFlexitime, parentId }: DepartmentInfo, accessTypeSource?: string) {
+  const required = { name: name ?? null, accessTypeSource: accessTypeSource ?? null };
+  return { ...(required as Pick<DepartmentRow, keyof typeof required>), comment, isFlexitime, parentId };
 }

@@ -1,7 +1,7 @@
 import { Log } from "../utils/logger.ts";
-import { type BasicResponse, failure, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { primaryKey, type Row, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
+import { ExchangeableModel, errorFromModel } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
@@ -40,5 +40,13 @@ export class IdentifierType extends ExchangeableModel<Columns> {
       log.error("Init identifier type in base ", error);
       return failure("ERROR", "Error create identifier type", error);
     }
+  }
+
+  read(): Promise<BasicResponse<IdentifierTypeRow[]>> {
+    return attempt(async () => {
+      const types = await this.table.find();
+      if (types.length === 0) return failure("ERROR_NOT_FOUND", "Identifier types not found", []);
+      return ok("Get identifier type successfully", types);
+    }, errorFromModel);
   }
 }

@@ -1,6 +1,15 @@
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { ChangeEvents, names } from "./database/changeEvents.ts";
 import { integer, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
-import { defineTable } from "./database/table.ts";
+import {
+  ExchangeableModel,
+  errorFromModel,
+  type Maybe,
+  type UpdateResult,
+  wrongIncomingData,
+} from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { defineTable, type Where } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
@@ -20,7 +29,84 @@ const columns = {
 type Columns = typeof columns;
 export type ParameterRow = Row<Columns>;
 
+type Owner = Partial<Pick<ParameterRow, "employeeId" | "departmentId">>;
+
+/** One rule as its owner's settings give it: what is missing is empty. */
+export type Rule = Partial<Omit<ParameterRow, "id" | "createdAt" | "updatedAt">>;
+
+/** The rules of an owner that are about to be replaced, by the kind of access that it gets. */
+export type ReplacedRules = Owner & { accessType: string };
+
+/** What is left to people whose access came from a department that they have lost. */
+export const noAccess = { isWorkZone: "no", accessTypeSource: "never" };
+
+const EventsAlias = names("PARAMETER_UPDATE");
+
 /** Access rules, each of one employee or one department. */
 export class Parameter extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Parameters", columns);
+
+  readonly EventsAlias = EventsAlias;
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+
+  /** An owner has one rule for a zone, and one for all zones. */
+  changeAccess(parameter: Maybe<Rule>): Promise<BasicResponse<ParameterRow | UpdateResult>> {
+    return attempt<ParameterRow | UpdateResult>(async () => {
+      if (!parameter) return wrongIncomingData(parameter);
+      const { entityId = null, employeeId = null, departmentId = null } = parameter;
+      const { isWorkZone = null, activePeriodMask = null, accessTypeSource = null } = parameter;
+      const place = { entityId, employeeId, departmentId };
+      const access = { isWorkZone, activePeriodMask, accessTypeSource };
+      return this.inTurn(Object.values(place).join(), async () => {
+        const stored = await this.table.findOne(place);
+        if (!stored) return ok("Create parameter done", await this.table.insert({ ...place, ...access }));
+        const changed = await this.table.update(access, { id: stored.id });
+        return changed
+          ? ok("Update parameter done successfully", [changed])
+          : failure("ERROR", "Update parameter done with errors", [changed]);
+      });
+    }, reduceModelResponse);
+  }
+
+  deleteParameters(parameter: Maybe<ReplacedRules>): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      const replaced = parameter && rulesReplacedBy(parameter);
+      if (!replaced) return wrongIncomingData(parameter);
+      const deleted = await this.table.delete(replaced);
+      return deleted
+        ? ok("Delete parameter done successfully", deleted)
+        : failure("ERROR_NOT_FOUND", "Parameter not found.");
+    }, errorFromModel);
+  }
+
+  /** Tells the listeners that the rules of one owner are new. */
+  eventUpdate(parameter: Maybe<Owner>): Promise<BasicResponse<Required<Owner>>> {
+    return attempt(async () => {
+      const { employeeId = null, departmentId = null } = parameter ?? {};
+      if (!employeeId && !departmentId) return wrongIncomingData(parameter);
+      const owner = { ...parameter, employeeId, departmentId };
+      return this.events.raise("PARAMETER_UPDATE", ok("Event PARAMETER_UPDATE sent successfully.", owner));
+    }, reduceModelResponse);
+  }
+
+  getByEmployee(employeeId: Maybe<number>): Promise<BasicResponse<ParameterRow[]>> {
+    return attempt(async () => {
+      if (employeeId == null) return wrongIncomingData(employeeId);
+      const parameters = await this.table.find({ where: { employeeId } });
+      if (parameters.length === 0) return failure("ERROR_NOT_FOUND", "Parameter not found.");
+      return ok("Parametrs get successfully", parameters);
+    }, errorFromModel);
+  }
+}
+
+/** Nothing when the owner that the kind of access needs is missing: by half a condition, others would lose theirs. */
+function rulesReplacedBy({
+  accessType,
+  employeeId = null,
+  departmentId = null,
+}: ReplacedRules): Where<Columns> | undefined {
+  if (employeeId === null && (departmentId === null || accessType === "department")) return undefined;
+  if (accessType === "entity") return { entityId: null, employeeId, departmentId };
+  if (accessType === "allow") return employeeId === null ? { departmentId } : { employeeId };
+  return accessType === "department" ? { employeeId } : undefined;
 }

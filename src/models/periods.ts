@@ -1,5 +1,16 @@
-import { boolean, integer, primaryKey, type Row, reference, stamps } from "./database/columns.ts";
-import { ExchangeableModel } from "./database/model.ts";
+import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { ChangeEvents, names } from "./database/changeEvents.ts";
+import {
+  boolean,
+  integer,
+  type NewRow,
+  primaryKey,
+  type Row,
+  reference,
+  stamps,
+} from "./database/columns.ts";
+import { ExchangeableModel, type Maybe, wrongIncomingData } from "./database/model.ts";
+import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
@@ -17,8 +28,54 @@ const columns = {
 
 type Columns = typeof columns;
 export type PeriodRow = Row<Columns>;
+type NewPeriod = NewRow<Columns>;
+
+const EventsAlias = names("PERIOD_UPDATE");
 
 /** The hours in which a zone can be entered. Their order is that of their ids. */
 export class Period extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Periods", columns);
+
+  readonly EventsAlias = EventsAlias;
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+
+  readData(entityId: Maybe<number>): Promise<BasicResponse<PeriodRow[]>> {
+    return attempt(async () => {
+      if (entityId == null) return wrongIncomingData(entityId);
+      const periods = await this.table.find({ where: { entityId } });
+      if (periods.length === 0) return failure("ERROR_NOT_FOUND", "Period not found", []);
+      return ok("Get period done", periods);
+    }, reduceModelResponse);
+  }
+
+  /** The zone is for a single period; those of a list name their own. */
+  add(data: Maybe<NewPeriod[]>, entityId: Maybe<number>): Promise<BasicResponse<PeriodRow[]>>;
+  add(data: Maybe<Partial<NewPeriod>>, entityId: Maybe<number>): Promise<BasicResponse<PeriodRow>>;
+  add(data: Maybe<Partial<NewPeriod> | NewPeriod[]>, entityId: Maybe<number>) {
+    return attempt<PeriodRow | PeriodRow[]>(async () => {
+      if (!data || entityId == null) return wrongIncomingData(data, entityId);
+      const created = Array.isArray(data)
+        ? await this.table.insertAll(data.map((period) => this.table.ownFields(period)))
+        : await this.table.insert({ ...this.table.ownFields(data), entityId });
+      return ok("Create period done", created);
+    }, reduceModelResponse);
+  }
+
+  /** A period never moves to another zone. Those that listen take the zone from the records. */
+  editData<Data extends PeriodRow | PeriodRow[]>(data: Maybe<Data>): Promise<BasicResponse<Data>> {
+    return attempt(async () => {
+      if (!data) return wrongIncomingData(data);
+      for (const { id, number, days, from, to, active } of [data].flat() as PeriodRow[])
+        await this.table.update({ number, days, from, to, active }, { id });
+      return this.events.raise("PERIOD_UPDATE", ok("Update period done", data as Data));
+    }, reduceModelResponse);
+  }
+
+  deleteObject(entityId: Maybe<number>): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      if (entityId == null) return wrongIncomingData(entityId);
+      await this.table.delete({ entityId });
+      return ok("Delete Period successfully");
+    }, reduceModelResponse);
+  }
 }

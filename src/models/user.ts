@@ -76,13 +76,10 @@ export class User extends ExchangeableModel<Columns> {
   add(user: NewUser | null | undefined): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       if (!user) return wrongIncomingData(user);
-      const { login, fullName, shortName, imgDist, bio, email, role, lang } = user;
-      const created = await this.insert({
-        ...{ fullName, shortName, imgDist, bio, email, role, lang },
-        login: login?.toLowerCase(),
-        password: user.password,
-        state: UserState.ACTIVE,
-      });
+      const { login, password, fullName, shortName, imgDist, bio, email, role, lang } = user;
+      const info = { fullName, shortName, imgDist, bio, email, role, lang };
+      const state = UserState.ACTIVE;
+      const created = await this.insert({ ...info, login: login?.toLowerCase(), password, state });
       return ok("Saving user successfully", created);
     }, reduceModelResponse);
   }

@@ -27,6 +27,8 @@ const unexpected = (message: string): Reduce => {
 export class utcTimeZone extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("utcTimeZones", columns);
 
+  private readonly lookUps = new Map<number, Promise<BasicResponse<number>>>();
+
   /** A table with any row counts as filled, so the rows come all at once or not at all. */
   override async default(): Promise<BasicResponse<undefined>> {
     const result = await attempt(async () => {
@@ -40,8 +42,14 @@ export class utcTimeZone extends ExchangeableModel<Columns> {
     return result;
   }
 
-  /** In milliseconds. */
+  /** In milliseconds. A whole bus of controllers asks at once, and shares one look-up. */
   getGMTOffset(id: number): Promise<BasicResponse<number>> {
+    const lookUp = this.lookUps.get(id) ?? this.lookUp(id).finally(() => this.lookUps.delete(id));
+    this.lookUps.set(id, lookUp);
+    return lookUp;
+  }
+
+  private lookUp(id: number): Promise<BasicResponse<number>> {
     return attempt(async () => {
       const zone = await this.table.findById(id);
       return zone

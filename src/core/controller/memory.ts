@@ -9,6 +9,7 @@ import type { Line } from "./types.ts";
 export const SETTINGS_BLOCK = 0xa0;
 export const TIME_PARAMS_BASE_ADDRESS = 0x0000;
 export const TIMEZONES_MODE_BASE_ADDRESS = 0x0068;
+export const TIMEZONE_MODE_COUNT = 2;
 export const TIMEZONES_BASE_ADDRESS = 0x0078;
 export const TIMEZONE_COUNT = 7;
 export const TIMEZONE_SIZE = 8;

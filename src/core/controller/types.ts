@@ -1,9 +1,7 @@
 import type { Models } from "../../models/registry.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import type { AccessGateWayClass } from "../accessGatewayClass.ts";
-import type { ControllerStates } from "../controllersTypes.ts";
 import type { VantelClient } from "../vantelClient.ts";
-import type { ClearFlagsClass, Resources } from "./synchronisation.ts";
 
 /** One connection of a converter's line. It carries one exchange at a time; once closed, it refuses all others. */
 export type Line = Pick<VantelClient, "connState" | "props" | "write">;
@@ -76,6 +74,10 @@ export interface ControllerInfo extends Partial<Omit<Passport, "serial" | "type"
 
 /* The controller object */
 
+export type { Controller } from "./controller.ts";
+export type { ControllerModes, ModeValues } from "./modes.ts";
+export type { ControllerFields, ControllerProps } from "./props.ts";
+
 /** Values and names are the same: they are shown, stored and compared as text. */
 export const ControllerConnSt = {
   ONLINE: "ONLINE",
@@ -112,33 +114,16 @@ export interface BusyMark {
   startedAt: number;
 }
 
-export interface ModeValues {
-  blockMode?: number;
-  fireMode?: boolean | number | null;
-  securMode?: boolean | number | null;
-  doorState?: number;
-  buttonState?: number;
-  doorBlock?: number;
-  lockState?: number;
-}
-
-export interface ControllerModes {
-  readonly blockMode: { code: number; name?: string };
-  fire: boolean | number | null | undefined;
-  security: boolean | number | null | undefined;
-  /** Takes over the given values. */
-  update(values: ModeValues): void;
-}
-
 /** A time zone of the controller's memory, with times of day as text: "08:30". */
 export interface ZoneDescription {
-  number?: number;
-  active?: boolean;
+  number?: number | null;
+  active?: boolean | null;
   /** Bit 0 Monday to bit 6 Sunday. */
-  days?: number;
-  from?: string;
-  to?: string;
-  mode?: number;
+  days?: number | null;
+  from: string;
+  to: string;
+  /** Of the controller within the zone; only the mode zones have it. */
+  mode?: number | null;
 }
 
 /** Seconds, with one decimal. */
@@ -146,99 +131,4 @@ export interface LockTimes {
   lockOpenTime: number;
   waitForOpenTime: number;
   waitForLoseTime: number;
-}
-
-/** The stored properties of a controller. */
-export interface ControllerProps {
-  /** Of its row; one that a scan has found has a temporary one. */
-  readonly id: number;
-  state: ControllerStates | undefined;
-  name: string | undefined;
-  desc: string | undefined;
-  serial: string | number | null;
-  /** Its address on the bus, once a scan has found it. */
-  idOnBus: number | null;
-  type: string | undefined;
-  inSystem: boolean;
-  readonly utcTimeZone: { id: number; GMTOffset: number | undefined };
-  readonly modes: ControllerModes;
-  /** Takes over the given modes that differ, at once, and then stores them. */
-  updateModes(modes: Pick<ModeValues, "blockMode" | "fireMode" | "securMode">): Promise<BasicResponse>;
-  /** Lets a controller that follows the site's time zone change with it, and repeats a look-up that failed. */
-  timeZoneCheck(): Promise<void>;
-}
-
-/**
- * What the server knows of one controller. What it does with controllers stands in functions that take one:
- * `setDoorState(controller, bus, direction)`.
- */
-export interface Controller {
-  readonly services: ControllerServices;
-  readonly props: ControllerProps;
-  readonly status: ControllerConnSt;
-  info: ControllerInfo;
-  /** The modes that the controller reported last. */
-  readonly modes: ControllerModes;
-  /** Its clock: the time of day on its wall, as if that were UTC. */
-  time?: {
-    stamp: number;
-    iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
-  };
-  readonly busy: BusyMark | null;
-  /** The key of the last error reported, empty once it is over. */
-  readonly error?: string;
-  lastLockParams?: LockTimes & { readAt: number };
-  /** Of the mode zones written since the controller came online. */
-  modePeriodsSignature: string | null;
-
-  /** 1 while the controller reports evacuation. */
-  fireState: 0 | 1;
-  /** The system has left fire mode, and the controller hasn't been told yet. */
-  fireOffPending: boolean;
-  lastFireCmdStamp: number;
-  /** When we last looked for it on the bus because the converter didn't know its address. */
-  lastUnknownDiagStamp?: number;
-
-  /* Card and time-zone writing */
-  readonly resources: Resources;
-  readonly clearFlags: ClearFlagsClass;
-  invokeSyncShceduleFlag: boolean;
-  invokeIdentifiersFlag: boolean;
-
-  /** One missed poll, or with `force` the loss of the line. */
-  setOfflineState(force?: boolean): void;
-  setOnlineState(): void;
-  setSyncState(): void;
-  setDisactiverState(): void;
-  /** The key is a message's, or the status of a failed result. */
-  setRepairState(errorKey: string, detail: string): void;
-  setErrorState(errorKey: string, detail: string): void;
-
-  getTypeCode(): number | null;
-  /** Whether it knows block, security and fire mode. */
-  isActMode(): boolean;
-
-  startBusy(operation: ControllerBusyOperations, total?: number): BusyMark | null;
-  updateBusy(token: BusyMark | null, progress?: number, total?: number): void;
-  setBusyOperation(token: BusyMark | null, operation: ControllerBusyOperations, total?: number): void;
-  endBusy(token: BusyMark | null): void;
-
-  /** Ends its timers. Every object that leaves the list is stopped. */
-  stop(): void;
-}
-
-/** The controllers of one converter: those of the system, and those that a scan has found. */
-export interface ControllerManager {
-  /** By id. */
-  readonly listMap: ReadonlyMap<number, Controller>;
-  /** Loads the stored controllers. One that is in the list already keeps its object. */
-  sync(): Promise<BasicResponse>;
-  /** Every address goes to the controller found there, before anything is awaited. */
-  syncControllerListByScan(found: readonly ScanRecord[]): Promise<void>;
-  /** The next controller to serve; none at the end of a lap. */
-  getNextActiveController(reset?: boolean): Controller | undefined;
-  add(props: unknown): Promise<BasicResponse & { isNew?: boolean }>;
-  delete(id: unknown): Promise<BasicResponse>;
-  /** Stops all its controllers. */
-  stop(): void;
 }

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { Log } from "../../utils/logger.ts";
-import type { BasicResponse } from "../../utils/response.ts";
+import type { BasicResponse, Reduce } from "../../utils/response.ts";
+import { reduceModelResponse } from "./reduceModelResponse.ts";
 
 const log = new Log("MODEL_EVENTS", process.env.MODELS_LOG_LEVEL);
 
@@ -14,10 +15,10 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
   Record<Name, [name: Name, result: BasicResponse]>
 > {
   /**
-   * Calls the listeners at once, in the order in which they subscribed. The change is stored by then, so a
-   * listener that fails is logged and the others still run.
+   * Calls the listeners at once, in the order in which they subscribed, and hands the result back. The change is
+   * stored by then, so a listener that fails is logged and the others still run.
    */
-  raise(name: Name, result: BasicResponse): void {
+  raise<Result extends BasicResponse>(name: Name, result: Result): Result {
     for (const listener of (this as EventEmitter).rawListeners(name)) {
       const failed = (error: unknown) => log.error(`A listener of ${name} failed:`, error);
       try {
@@ -26,5 +27,11 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
         failed(error);
       }
     }
+    return result;
+  }
+
+  /** For `attempt`: what the operation threw becomes its answer, and the listeners learn of it, too. */
+  raiseFailure(name: Name): Reduce {
+    return (caught) => this.raise(name, reduceModelResponse(caught));
   }
 }

@@ -6,6 +6,29 @@ export function wholeNumber(value: unknown): number | null {
   return Number.isSafeInteger(number) ? (number as number) : null;
 }
 
+/** A condition that a caller names: a column, an operator and a value. */
+export type RequestedCondition = readonly [column: string, operator: string, value: unknown];
+
+const operators = new Map([
+  ["=", Op.eq],
+  ["!=", Op.ne],
+  [">", Op.gt],
+  [">=", Op.gte],
+  ["<=", Op.lte],
+]);
+
+/** All of them together. Those on other columns than the allowed ones, or with another operator, are left out. */
+export function allowedConditions(
+  conditions: readonly RequestedCondition[] | null | undefined,
+  allowed: readonly string[],
+) {
+  const kept = (conditions ?? []).flatMap(([column, name, value]) => {
+    const operator = operators.get(name);
+    return operator && allowed.includes(column) ? [{ [column]: { [operator]: value ?? null } }] : [];
+  });
+  return { [Op.and]: kept };
+}
+
 const matchesNothing = { [Op.in]: [] };
 
 /**

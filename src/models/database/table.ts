@@ -8,6 +8,7 @@ import {
   type Utils,
   type WhereOptions,
 } from "sequelize";
+import { groupBy } from "../../utils/groupBy.ts";
 import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
 import { Conditions } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
@@ -71,6 +72,13 @@ export interface PageQuery {
   whereLike?: string;
 }
 
+/** One page, with the number of rows in all and of those that the search finds. */
+export interface FoundPage<Item> {
+  recordsTotal: number;
+  recordsFiltered: number;
+  data: Item[];
+}
+
 type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
 
 export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
@@ -79,6 +87,9 @@ export function isComplete(query: PageQuery | null | undefined): query is Comple
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
 const READ_BLOCK = 2000;
+
+/** Rows whose referring rows are read at once. */
+const JOIN_BLOCK = 500;
 
 /** Rows written at once: building their statement holds the event loop for some 20 ms. */
 const WRITE_BLOCK = 500;
@@ -130,7 +141,7 @@ export class Table<C extends Columns> {
     const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
     if (first.length < block || block === limit) return first;
     const sorted: Pick<Row<C>, Name | "id">[] = [];
-    for (const ids of idBlocks(await this.ids(where, order), offset, offset + limit)) {
+    for (const ids of idBlocks(await this.idList(where, order), offset, offset + limit)) {
       const rows = await this.read<Name>({ where: { id: ids }, attributes });
       const byId = new Map(rows.map((row) => [row.id as unknown, row]));
       for (const id of ids) {
@@ -139,6 +150,12 @@ export class Table<C extends Columns> {
       }
     }
     return sorted;
+  }
+
+  /** The ids of all matching rows. */
+  async ids(page: Pick<Page<C>, "where" | "order"> = {}): Promise<number[]> {
+    const list = await this.idList(page.where, Sequelize.literal(await this.orderOf(page)));
+    return [...idBlocks(list, 0, Number.POSITIVE_INFINITY)].flat();
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -158,6 +175,22 @@ export class Table<C extends Columns> {
     const where = { id: [...new Set(ids)] } as unknown as Where<C>;
     const rows = await this.find({ where, columns: columns && ["id", ...columns] });
     return new Map(rows.map((row) => [row.id as number | null, row]));
+  }
+
+  /** Answers for each of some other rows those that refer to it, to join them in memory. */
+  async referring<Name extends keyof C = keyof C>(
+    reference: keyof C,
+    others: readonly { id: number }[],
+    columns?: readonly Name[],
+  ): Promise<(other: { id: number }) => Pick<Row<C>, Name | "id">[]> {
+    const rows: Pick<Row<C>, Name | "id">[] = [];
+    const sequence = { columns: columns && [...new Set([reference as Name, ...columns])] };
+    for (let start = 0; start < others.length; start += JOIN_BLOCK) {
+      const ids = others.slice(start, start + JOIN_BLOCK).map(({ id }) => id);
+      for (const row of await this.findAll({ [reference]: ids } as Where<C>, sequence)) rows.push(row);
+    }
+    const groups = groupBy(rows, (row) => (row as Row<C>)[reference] as unknown);
+    return ({ id }) => groups.get(id) ?? [];
   }
 
   /** All matching rows in blocks, by id, so that the event loop goes on in between. */
@@ -193,16 +226,13 @@ export class Table<C extends Columns> {
     return this.model.count(this.within({ where }));
   }
 
-  /**
-   * One page of a list, with the number of rows in all and of those that the search finds. `sortable` names the
-   * columns that may be sorted by, `searched` those that are looked through.
-   */
+  /** `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. */
   async page(
     query: PageQuery & { order: RequestedOrder },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
     searched?: readonly OrderTerm<keyof C & string>[0][],
-  ): Promise<{ recordsTotal: number; recordsFiltered: number; data: Row<C>[] }> {
+  ): Promise<FoundPage<Row<C>>> {
     const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
     const recordsTotal = await this.count(where);
     return {
@@ -319,7 +349,7 @@ export class Table<C extends Columns> {
   }
 
   /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
-  private async ids(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+  private async idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
     const list = Sequelize.literal(
       `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
     );

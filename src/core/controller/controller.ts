@@ -1,0 +1,246 @@
+import { BasicResponse, isOk } from "../../utils/response.ts";
+import { ControllerStates } from "../controllersTypes.ts";
+import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
+import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import { log } from "./log.ts";
+import { ControllerModes } from "./modes.ts";
+import { type ControllerFields, ControllerProps } from "./props.ts";
+import {
+  ClearFlagsClass,
+  DeleteCardsClass,
+  IdentifiersSmartSyncStorageClass,
+  invokeSyncIdentifiers,
+  type PendingAction,
+  type Resources,
+  RewriteIdentifiersStorageClass,
+  ScheduleSmartSyncStorageClass,
+  type SyncOrigin,
+} from "./synchronisation.ts";
+import { startTestEvents } from "./testEvents.ts";
+import {
+  type BusyMark,
+  type ControllerBusyOperations,
+  ControllerConnSt,
+  type ControllerInfo,
+  type ControllerServices,
+  type LockTimes,
+} from "./types.ts";
+
+const REPAIR_TIME_MS = Number(process.env.REPAIR_TIME_MS) || 10_000;
+
+/** Polls that a controller may miss before it counts as offline. */
+const DEF_OFFLINE_QTY_FORSET = 3;
+
+/** What is known of a controller when its object is made, beside its properties. */
+interface Beginnings {
+  info?: ControllerInfo;
+  actions?: readonly PendingAction[];
+  clearFlag?: { clearMemory: boolean };
+}
+
+/**
+ * What the server knows of one controller. What it does with controllers stands in functions that take one:
+ * `setDoorState(controller, bus, direction)`.
+ */
+export class Controller {
+  props: ControllerProps;
+  status: ControllerConnSt;
+  info: ControllerInfo;
+  /** The modes that the controller reported last. */
+  readonly modes = new ControllerModes({ fireMode: false });
+  /** Its clock: the time of day on its wall, as if that were UTC. */
+  time?: {
+    stamp: number;
+    iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
+  };
+  /** A long operation, shown to operators. */
+  busy: BusyMark | null = null;
+  /** The key of the last error reported, empty once it is over. */
+  error?: string;
+  /** When it came online. */
+  lastConnected = 0;
+  lastLockParams?: LockTimes & { readAt: number };
+  /** Of the mode zones written since the controller came online. */
+  modePeriodsSignature: string | null = null;
+
+  /** 1 while the controller reports evacuation. */
+  fireState: 0 | 1 = 0;
+  /** The system has left fire mode, and the controller hasn't been told yet. */
+  fireOffPending = false;
+  lastFireCmdStamp = 0;
+  /** When we last looked for it on the bus because the converter didn't know its address. */
+  lastUnknownDiagStamp?: number;
+
+  /* Card and time-zone writing */
+  readonly resources: Resources;
+  readonly clearFlags: ClearFlagsClass;
+  invokeSyncShceduleFlag = false;
+  invokeIdentifiersFlag = false;
+  /** A write of all cards was asked for while the controller wasn't online. */
+  pendingIdentifiersSync = false;
+  identifiersSyncOrigin: SyncOrigin = { mode: "AUTO", user: "core" };
+
+  private missedPolls = 0;
+  private readonly timers = new Set<NodeJS.Timeout>();
+
+  constructor(
+    fields: ControllerFields,
+    readonly services: ControllerServices,
+    { info, actions, clearFlag }: Beginnings = {},
+  ) {
+    this.props = new ControllerProps(fields, services.models);
+    this.status = firstStatus(this.props);
+    this.info = firstInfo(this.props, info);
+    this.resources = {
+      identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
+      scheduleSmart: new ScheduleSmartSyncStorageClass(),
+      deleteIdentifier: new DeleteCardsClass(this),
+      rewriteIdentifiers: new RewriteIdentifiersStorageClass(this),
+    };
+    this.clearFlags = new ClearFlagsClass(clearFlag);
+    log.watch("TIME_ZONE", this.props.timeZoneCheck());
+    const testEvents = startTestEvents(this);
+    if (testEvents) this.timers.add(testEvents);
+  }
+
+  /** Ends its timers. Every object that leaves the list is stopped. */
+  stop(): void {
+    for (const timer of this.timers) clearTimeout(timer);
+    this.timers.clear();
+  }
+
+  /**
+   * Begins anew with the row as it is now, after the line was lost. Whatever waits to be written outlives this, and
+   * so does an evacuation.
+   */
+  renew(fields: ControllerFields): void {
+    const { modePeriods, eventQty, utcTimeZone } = this.props;
+    const kept = { modePeriods, eventQty };
+    this.props = new ControllerProps({ ...fields, ...kept }, this.services.models, utcTimeZone);
+    this.status = firstStatus(this.props);
+    this.info = firstInfo(this.props);
+    log.watch("TIME_ZONE", this.props.timeZoneCheck());
+  }
+
+  /** Switches the controller on or off for the operator. */
+  async switchState(state: unknown): Promise<BasicResponse<undefined>> {
+    const saved = await this.services.models.Controller.switchState(this.props.id, state);
+    if (isOk(saved)) {
+      this.props.state = saved.data;
+      if (saved.data !== ControllerStates.ACTIVE) this.setDisactiverState();
+      else if (this.status === ControllerConnSt.DISACTIVE) this.status = ControllerConnSt.OFFLINE;
+    }
+    return new BasicResponse(saved.status, saved.message);
+  }
+
+  /** One missed poll, or with `force` the loss of the line. */
+  setOfflineState(force = false): void {
+    if (this.status === ControllerConnSt.OFFLINE) return;
+    this.missedPolls++;
+    this.error = "";
+    if (!force && this.missedPolls <= DEF_OFFLINE_QTY_FORSET) return;
+    this.status = ControllerConnSt.OFFLINE;
+    log.console("SET_OFFLINE_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
+    log.journal("SET_OFFLINE_STATE", "OFFLINE_STATE_ACTIVE", this.serial);
+  }
+
+  setOnlineState(): void {
+    if (this.status === ControllerConnSt.ONLINE) return;
+    this.answered(ControllerConnSt.ONLINE);
+    // It may have restarted without them.
+    this.modePeriodsSignature = null;
+    log.console("SET_ONLINE_STATE", "ONLINE_STATE_ALREADY_SET", this.serial);
+    log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
+    if (this.pendingIdentifiersSync) log.watch("SET_ONLINE_STATE", invokeSyncIdentifiers(this));
+  }
+
+  /** A write has begun. A controller that is online stays so: its work shows in the busy mark. */
+  setSyncState(): void {
+    if (this.status === ControllerConnSt.ONLINE) return;
+    this.answered(ControllerConnSt.SYNCING);
+    log.console("SET_SYNC_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
+    log.journal("SET_SYNC_STATE", "SYNC_STATE_ACTIVE", this.serial);
+  }
+
+  setDisactiverState(): void {
+    if (this.status === ControllerConnSt.DISACTIVE) return;
+    this.status = ControllerConnSt.DISACTIVE;
+    this.error = "";
+    log.journal("SET_DISACTIVER_STATE", "DISACTIVE_STATE_ACTIVE", this.serial);
+  }
+
+  /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
+  setRepairState(errorKey: string, detail: string): void {
+    this.status = ControllerConnSt.WAIT_REPAIR;
+    const timer = setTimeout(() => {
+      this.timers.delete(timer);
+      if (this.status === ControllerConnSt.WAIT_REPAIR) this.status = ControllerConnSt.OFFLINE;
+    }, REPAIR_TIME_MS);
+    this.timers.add(timer);
+    this.reportOnce("WAIT_REPAIR", errorKey, detail);
+  }
+
+  setErrorState(errorKey: string, detail: string): void {
+    this.status = ControllerConnSt.ERROR;
+    this.reportOnce("SET_ERROR_STATE", errorKey, detail);
+  }
+
+  getTypeCode(): number | null {
+    return getControllerTypeCodeByName(this.props.type);
+  }
+
+  /** Whether it knows block, security and fire mode. */
+  isActMode(): boolean {
+    const type = this.getTypeCode() ?? 0;
+    return (type >= 0x28 && type <= 0x2f) || this.info.subFlags?.hasBlockMode === true;
+  }
+
+  /** Answers with the token for the other operations; none within another operation, whose mark stays. */
+  startBusy(operation: ControllerBusyOperations, total = 0): BusyMark | null {
+    if (this.busy) return null;
+    this.busy = { operation, progress: 0, total, startedAt: Date.now() };
+    return this.busy;
+  }
+
+  updateBusy(token: BusyMark | null, progress?: number, total?: number): void {
+    if (!token || token !== this.busy) return;
+    token.progress = progress ?? token.progress;
+    token.total = total ?? token.total;
+  }
+
+  /** Goes on to another operation under the same mark. */
+  setBusyOperation(token: BusyMark | null, operation: ControllerBusyOperations, total = 0): void {
+    if (token && token === this.busy) Object.assign(token, { operation, progress: 0, total });
+  }
+
+  endBusy(token: BusyMark | null): void {
+    if (token === this.busy) this.busy = null;
+  }
+
+  private get serial(): string {
+    return `  S/N: [${this.props.serial}]`;
+  }
+
+  private answered(status: ControllerConnSt): void {
+    this.status = status;
+    this.missedPolls = 0;
+    this.error = "";
+    this.lastConnected = Date.now();
+  }
+
+  private reportOnce(subModule: string, errorKey: string, detail: string): void {
+    if (errorKey === this.error) return;
+    this.error = errorKey;
+    const key = Object.hasOwn(SystemMessage, errorKey) ? (errorKey as MessageKey) : "DEFAULT_MESSAGE";
+    log.report(subModule, key, ` CONTROLLER S/N: [${this.props.serial}] ERROR: [${errorKey}][${detail}]`);
+  }
+}
+
+function firstStatus({ inSystem, state }: ControllerProps): ControllerConnSt {
+  if (!inSystem) return ControllerConnSt.NOT_IN_SYSTEM;
+  return state === ControllerStates.ACTIVE ? ControllerConnSt.OFFLINE : ControllerConnSt.DISACTIVE;
+}
+
+function firstInfo({ readEventPointer }: ControllerProps, info: ControllerInfo = {}): ControllerInfo {
+  return { ...info, readEventPointer: info.readEventPointer ?? readEventPointer ?? undefined };
+}

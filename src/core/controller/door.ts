@@ -1,0 +1,96 @@
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { log } from "./log.ts";
+import * as registers from "./registers.ts";
+import type { Bus, Controller, LockTimes, ModeValues } from "./types.ts";
+
+/** Opens the door: direction 0 to come in, 1 to go out. */
+export async function setDoorState(
+  { props }: Controller,
+  { header, line }: Bus,
+  direction: 0 | 1,
+): Promise<BasicResponse<undefined>> {
+  const { idOnBus, serial } = props;
+  if (idOnBus === null || idOnBus < 1)
+    return failure("ERROR_NOT_READY", `Controller [${serial}] has no address on the bus`);
+  const result = await registers.setDoorState(idOnBus, header, direction, line);
+  const details = ` STATUS: [${result.status}] DIRECTION: [${direction}] S/N: [${serial}]`;
+  log.report("DOOR_STATE_SET", "OPEN_DOOR_SET_STATUS", details);
+  return result;
+}
+
+/** How long the lock opens, and how long it waits for the door to open and to close. */
+export async function getLockParams(
+  controller: Controller,
+  { header, line }: Bus,
+): Promise<BasicResponse<LockTimes>> {
+  const { idOnBus, serial } = controller.props;
+  const result = await registers.getLockParams(idOnBus, header, line);
+  if (isOk(result)) controller.lastLockParams = { ...result.data, readAt: Date.now() };
+  log.report("LOCK_PARAMS_GET", "LOCK_PRMS_GET_STATUS", ` STATUS: [${result.status}] S/N: [${serial}]`);
+  return result;
+}
+
+/** Takes seconds, also as decimal texts. */
+export async function setLockParams(
+  controller: Controller,
+  { header, line }: Bus,
+  times: Record<keyof LockTimes, number | string>,
+): Promise<BasicResponse<LockTimes>> {
+  const { idOnBus, serial } = controller.props;
+  const { lockOpenTime, waitForOpenTime, waitForLoseTime } = times;
+  const result = await registers.setLockParams(idOnBus, header, times, line);
+  if (isOk(result))
+    controller.lastLockParams = {
+      lockOpenTime: Number(lockOpenTime),
+      waitForOpenTime: Number(waitForOpenTime),
+      waitForLoseTime: Number(waitForLoseTime),
+      readAt: Date.now(),
+    };
+  log.report("LOCK_PARAMS_SET", "LOCK_PRMS_SET_STATUS", ` STATUS: [${result.status}] S/N: [${serial}]`);
+  return result;
+}
+
+type SwitchableModes = Pick<ModeValues, "blockMode" | "securMode">;
+
+/** Commands the modes that differ from the stored ones. It stores nothing: the caller does, once they are set. */
+export async function setMode(
+  controller: Controller,
+  bus: Bus,
+  { blockMode, securMode }: SwitchableModes,
+): Promise<BasicResponse> {
+  const { modes } = controller.props;
+  const results: BasicResponse[] = [];
+  if (blockMode != null && Number(blockMode) !== modes.blockMode.code)
+    results.push(await setBlockMode(controller, bus, blockMode));
+  if (securMode != null && Boolean(securMode) !== Boolean(modes.security))
+    results.push(await setSecurityMode(controller, bus, Boolean(securMode)));
+  return results.find((result) => !isOk(result)) ?? results.at(-1) ?? ok("Done successfully");
+}
+
+async function setBlockMode({ props }: Controller, { header, line }: Bus, mode: number) {
+  const result = await registers.setBlockModeState(props.idOnBus, header, mode, line);
+  if (isOk(result)) log.console("MODE_SET", "BLOCKMODE_CHANGE_INFO");
+  else log.report("MODE_SET", "BLOCKMODE_CHANGE_ERROR", ` [${result.message}]`);
+  return result;
+}
+
+async function setSecurityMode(controller: Controller, { header, line }: Bus, isOn: boolean) {
+  const result = await registers.setSecurModeState(controller.props.idOnBus, header, isOn, line);
+  if (isOk(result)) return result;
+  log.report("MODE_SET", "SECURITYMODE_CHANGE_ERROR", ` [${result.message}]`);
+  const restored = await controller.props.updateModes({ securMode: controller.modes.security });
+  if (isOk(restored)) log.console("MODE_SET", "SECURITYMODE_RESET_OK");
+  else log.report("MODE_SET", "SECURITYMODE_RESET_ERROR", ` [${restored.message}]`);
+  return result;
+}
+
+/** Stores modes without sending anything. */
+export async function switchModes(
+  controller: Controller,
+  modes: ModeValues | null | undefined,
+): Promise<BasicResponse> {
+  if (!controller.info.subFlags?.hasBlockMode)
+    return failure("ERROR_ACCESS_DENIED", "Decline set mode for this controller");
+  if (!modes) return failure("ERROR_INVALID_DATA", "Wrong Modes values");
+  return controller.props.updateModes(modes);
+}

@@ -1,0 +1,212 @@
+import { Op } from "sequelize";
+import type { ControllerRow, NewController } from "../../models/controller.ts";
+import { wholeNumber } from "../../models/database/conditions.ts";
+import type { ModePeriod } from "../../models/modePeriods.ts";
+import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
+import { ControllerStates } from "../controllersTypes.ts";
+import { __SystemSettings } from "../global.ts";
+import { getRandomId } from "../helpers.ts";
+import { ModuleLog } from "../moduleLog.ts";
+import { Controller } from "./controller.ts";
+import { withPassport } from "./passport.ts";
+import type { ControllerFields } from "./props.ts";
+import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
+import { readStoredStates, type StoredState } from "./storedState.ts";
+import { invokeClearAllresources } from "./synchronisation.ts";
+import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
+
+/** What controllers that aren't stored have for an id: one of these, or a high one once they are used up. */
+const TEMPORARY_IDS = Array.from({ length: 190 }, (_, index) => 260 + index);
+const FIRST_HIGH_ID = 1_000_000;
+
+const log = new ModuleLog("CONTROLLER_MANAGER");
+
+/** A controller to be stored, with the times of day at which it switches its mode. */
+export type AddedController = NewController & { modePeriods?: Partial<ModePeriod>[] };
+
+type StoredFields = Omit<ControllerRow, "idOnBus"> & Pick<ControllerFields, "idOnBus">;
+type Known = StoredState & { info: ControllerInfo };
+
+/** The controllers of one converter: those of the system, and those that a scan has found. */
+export class ControllerManager {
+  /** By id. */
+  readonly listMap = new Map<number, Controller>();
+  private cursor: IterableIterator<Controller> | undefined;
+  /** Whatever reads the tables and then changes the list waits for its turn. */
+  private readonly turns = new Turns();
+  private isStopped = false;
+
+  constructor(
+    readonly converterId: number,
+    private readonly services: ControllerServices,
+  ) {}
+
+  /** Stops all controllers, those too that are still being loaded. */
+  stop(): void {
+    this.isStopped = true;
+    for (const controller of this.listMap.values()) controller.stop();
+  }
+
+  /**
+   * The next controller to serve; none at the end of a lap. A lap follows the live list: it reaches what is added on
+   * the way, and passes over what is removed.
+   */
+  getNextActiveController(reset = false): Controller | undefined {
+    if (reset || !this.cursor) this.cursor = this.listMap.values();
+    for (const controller of this.cursor) {
+      const { props, status } = controller;
+      if (!props.inSystem || (props.idOnBus ?? 0) < 1) continue;
+      if (props.state !== ControllerStates.ACTIVE) controller.setDisactiverState();
+      else if (status !== ControllerConnSt.SKIPED && status !== ControllerConnSt.WAIT_REPAIR)
+        return controller;
+    }
+    this.cursor = undefined;
+    return undefined;
+  }
+
+  /** Loads the stored controllers. One that is in the list already keeps its object. */
+  sync(): Promise<BasicResponse> {
+    return this.inTurn(
+      async () => {
+        await this.load();
+        return ok("Sync controllers list done");
+      },
+      (error) => {
+        log.fault("SYNC_CONTROLLERS_LIST", error);
+        return failure("ERROR", "Sync controllers list error", (error as Error).message);
+      },
+    );
+  }
+
+  /** Takes over what a scan has found; passports and addresses before anything is awaited. */
+  async syncControllerListByScan(found: readonly ScanRecord[]): Promise<void> {
+    this.traceSize("previous");
+    const strangers = mergeScan([...this.listMap.values()], found);
+    await this.countCards();
+    if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));
+    this.traceSize("current");
+  }
+
+  /** Stores a controller. One that is stored already comes here from its former converter. */
+  add({ modePeriods, ...props }: AddedController): Promise<BasicResponse & { isNew?: boolean }> {
+    return this.inTurn(async () => {
+      const { models } = this.services;
+      const serial = props.serial && String(props.serial);
+      const isNew = !serial || !(await models.Controller.table.findOne({ serial }));
+      const added = await models.Controller.add(props, this.converterId);
+      if (!isOk(added)) return added;
+      if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
+      const controller = await this.listAdded(added.data);
+      if (__SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true)
+        await invokeClearAllresources(controller);
+      return Object.assign(added, { isNew });
+    });
+  }
+
+  delete(id: unknown): Promise<BasicResponse> {
+    return this.inTurn(async () => {
+      const controllerId = wholeNumber(id);
+      const deleted = await this.services.models.Controller.delete(controllerId);
+      if (isOk(deleted) && controllerId !== null) this.drop(controllerId);
+      return deleted;
+    });
+  }
+
+  private inTurn<T>(...operation: Parameters<typeof attempt<T>>): Promise<BasicResponse<T>> {
+    return this.turns.take("list", () => attempt(...operation));
+  }
+
+  private async load(): Promise<void> {
+    const { models } = this.services;
+    const rows = await models.Controller.table.find({ where: { converterId: this.converterId } });
+    const isListed = ({ id }: ControllerRow) => this.listMap.get(id)?.props.inSystem === true;
+    const states = await readStoredStates(
+      models,
+      rows.filter((row) => !isListed(row)).map(({ id }) => id),
+    );
+
+    const stored = new Map(rows.map((row) => [row.id, row]));
+    for (const controller of this.listMap.values()) {
+      const { id, inSystem } = controller.props;
+      const isOver = inSystem ? !stored.has(id) : rows.some(({ serial }) => hasSerial(controller, serial));
+      if (isOver) this.drop(id);
+    }
+    for (const row of rows) {
+      const state = states.get(row.id);
+      if (state) this.put({ ...row, idOnBus: null }, state);
+      else this.listMap.get(row.id)?.renew({ ...row, idOnBus: null, inSystem: true });
+    }
+  }
+
+  /** What the scan has learnt of it is shown at once. */
+  private async listAdded(row: ControllerRow): Promise<Controller> {
+    const states = await readStoredStates(this.services.models, [row.id]);
+    const others = [...this.listMap.values()].filter(({ props }) => props.id !== row.id);
+    const found = others.filter((one) => hasSerial(one, row.serial));
+    for (const { props } of found) this.drop(props.id);
+    // A row fresh from a request may hold a text.
+    const address = wholeNumber(row.idOnBus);
+    const isTaken = others.some((one) => !found.includes(one) && one.props.idOnBus === address);
+    const info = found.find((one) => one.info.flags)?.info;
+    return this.put({ ...row, idOnBus: isTaken ? null : address }, { info, ...states.get(row.id) });
+  }
+
+  private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
+    const { Controller: model } = this.services.models;
+    const stored = await model.table.find({ columns: ["id"], where: { id: { [Op.gte]: TEMPORARY_IDS[0] } } });
+    const taken = new Set([...this.listMap.keys(), ...stored.map(({ id }) => id)]);
+    // One of them may have been added in the meantime.
+    const listed = [...this.listMap.values()];
+    for (const { idOnBus, passport } of strangers) {
+      const { serial, type } = passport;
+      if (listed.some((one) => hasSerial(one, serial))) continue;
+      const fields = { id: temporaryId(taken), idOnBus, serial, type, inSystem: false, desc: "" };
+      const info = withPassport({ identifiersQtyInMap: 0 }, passport);
+      taken.add(fields.id);
+      this.place(new Controller(fields, this.services, { info }));
+    }
+  }
+
+  /** How many cards our tables place in each controller. */
+  private async countCards(): Promise<void> {
+    const stored = [...this.listMap.values()].filter(({ props }) => props.inSystem);
+    const where = { controllerId: stored.map(({ props }) => props.id) };
+    const groups = await this.services.models.ControllerMemory.table.groups(["controllerId"], where);
+    const quantities = new Map(groups.map(({ controllerId, quantity }) => [controllerId, quantity]));
+    for (const { info, props } of stored) info.identifiersQtyInMap = quantities.get(props.id) ?? 0;
+  }
+
+  private put(fields: StoredFields, { info, modePeriods, actions }: Partial<Known>): Controller {
+    const belongings = { info, actions, clearFlag: fields };
+    return this.place(new Controller({ ...fields, modePeriods, inSystem: true }, this.services, belongings));
+  }
+
+  private place(controller: Controller): Controller {
+    const { id } = controller.props;
+    this.listMap.get(id)?.stop();
+    this.listMap.set(id, controller);
+    if (this.isStopped) controller.stop();
+    return controller;
+  }
+
+  private drop(id: number): void {
+    this.listMap.get(id)?.stop();
+    this.listMap.delete(id);
+  }
+
+  private traceSize(which: "previous" | "current"): void {
+    log.trace(
+      "SYNC_LIST_BY_SCAN",
+      "CREATE_CONTROLLER_LIST_INFO",
+      () => ` converterID: [${this.converterId}], ${which} list size: [${this.listMap.size}]`,
+    );
+  }
+}
+
+function temporaryId(taken: ReadonlySet<number>): number {
+  const free = TEMPORARY_IDS.filter((id) => !taken.has(id));
+  let id = free.at(getRandomId(0, free.length)) ?? FIRST_HIGH_ID;
+  while (taken.has(id)) id++;
+  return id;
+}

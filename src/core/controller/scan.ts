@@ -1,0 +1,45 @@
+import { isOk } from "../../utils/response.ts";
+import { ControllerStates } from "../controllersTypes.ts";
+import type { Controller } from "./controller.ts";
+import { withPassport } from "./passport.ts";
+import type { Passport, ScanRecord } from "./types.ts";
+
+/** A controller on the bus that the list doesn't hold. */
+export interface Stranger {
+  idOnBus: number;
+  passport: Passport;
+}
+
+/**
+ * Gives the controllers of a list their passports and addresses, as a scan has found them by serial number. Whoever
+ * stood at such an address leaves it: the cards of one door must not be written into another.
+ */
+export function mergeScan(controllers: readonly Controller[], found: readonly ScanRecord[]): Stranger[] {
+  const owners = new Map<number, Controller | undefined>();
+  const strangers: Stranger[] = [];
+  for (const { idOnBus, passport } of found) {
+    if (!isOk(passport)) continue;
+    const controller = controllers.find((one) => hasSerial(one, passport.data.serial));
+    owners.set(idOnBus, controller);
+    if (controller) {
+      controller.info = withPassport(controller.info, passport.data);
+      controller.props.idOnBus = idOnBus;
+    } else strangers.push({ idOnBus, passport: passport.data });
+  }
+  for (const controller of controllers) {
+    const { idOnBus } = controller.props;
+    if (idOnBus !== null && owners.has(idOnBus) && owners.get(idOnBus) !== controller) takeOffBus(controller);
+  }
+  return strangers;
+}
+
+/** A number equals its decimal text. */
+export function hasSerial({ props }: Controller, serial: string | number | null): boolean {
+  return String(props.serial) === String(serial);
+}
+
+function takeOffBus(controller: Controller): void {
+  const { props } = controller;
+  props.idOnBus = null;
+  if (props.inSystem && props.state === ControllerStates.ACTIVE) controller.setOfflineState(true);
+}

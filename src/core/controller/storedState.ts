@@ -1,0 +1,34 @@
+import type { Models } from "../../models/registry.ts";
+import { describePeriods } from "./modeZones.ts";
+import type { PendingAction } from "./synchronisation.ts";
+import type { ZoneDescription } from "./types.ts";
+
+/** What is stored of a controller beside its row. */
+export interface StoredState {
+  modePeriods?: ZoneDescription[];
+  /** Cards that wait to be written. */
+  actions: PendingAction[];
+}
+
+/** Takes as many statements for a whole bus as for one controller. */
+export async function readStoredStates(
+  { ControllerAction, Identifier, ModePeriods }: Models,
+  ids: number[],
+): Promise<Map<number, StoredState>> {
+  if (ids.length === 0) return new Map();
+  const periods = await ModePeriods.table.findAll({ cntrlId: ids });
+  const actions = await ControllerAction.table.findAll({ controllerId: ids });
+  const identifiers = await Identifier.table.byId(actions.map(({ identifierId }) => identifierId));
+  const cards = new Map(Array.from(identifiers, ([id, { pinCode, ...card }]) => [id, card]));
+
+  const states = new Map(ids.map((id): [number, StoredState] => [id, { actions: [] }]));
+  for (const { id, cntrlId, ...period } of periods) {
+    const state = states.get(cntrlId);
+    if (state) state.modePeriods = [...(state.modePeriods ?? []), ...describePeriods([period])];
+  }
+  for (const action of actions) {
+    const identifierProps = cards.get(action.identifierId);
+    states.get(action.controllerId)?.actions.push({ ...action, identifierProps });
+  }
+  return states;
+}

@@ -1,0 +1,65 @@
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { onBothEngines } from "../../test/support/database.ts";
+import { listenTo } from "../../test/support/events.ts";
+import { insertSite } from "../../test/support/site.ts";
+import type { Models } from "./registry.ts";
+
+onBothEngines((database) => {
+  let Parameter: Models["Parameter"];
+  const everywhere = { employeeId: 1 };
+  const inZone = { employeeId: 1, entityId: 1 };
+  const ofDepartment = { departmentId: 1 };
+
+  beforeAll(async () => {
+    await insertSite(database.models);
+    Parameter = database.models.Parameter;
+  });
+  beforeEach(() => Parameter.empty());
+
+  test("an owner has one rule for a zone, and one for all zones", async () => {
+    const schedule = { accessTypeSource: "schedule", activePeriodMask: 5, isWorkZone: "yes" };
+    const results = await Promise.all(
+      [everywhere, inZone, ofDepartment, inZone].map((place) =>
+        Parameter.changeAccess({ ...place, ...schedule }),
+      ),
+    );
+    expect(results).toMatchObject([
+      { data: everywhere },
+      { data: inZone },
+      { data: ofDepartment },
+      { data: [1] },
+    ]);
+    await Parameter.changeAccess({ ...inZone, accessTypeSource: "never", isWorkZone: "no" });
+    expect(await Parameter.getByEmployee(1)).toMatchObject({
+      data: [
+        { entityId: null, ...schedule },
+        { entityId: 1, accessTypeSource: "never", activePeriodMask: null },
+      ],
+    });
+  });
+
+  test.each([
+    [{ accessType: "allow", employeeId: 1 }, 2],
+    [{ accessType: "allow", departmentId: 1 }, 1],
+    [{ accessType: "entity", employeeId: 1 }, 1],
+    [{ accessType: "department", employeeId: 1 }, 2],
+    [{ accessType: "allow", employeeId: 777 }, "ERROR_NOT_FOUND"],
+    [{ accessType: "department", departmentId: 1 }, "ERROR_INVALID_PARAMETER"],
+    [{ accessType: "allow" }, "ERROR_INVALID_PARAMETER"],
+    [{ accessType: "entity" }, "ERROR_INVALID_PARAMETER"],
+    [{ accessType: "all", employeeId: 1 }, "ERROR_INVALID_PARAMETER"],
+  ])("%j replaces %s rules", async (replaced, expected) => {
+    for (const place of [everywhere, inZone, ofDepartment]) await Parameter.changeAccess(place);
+    const { status, data } = await Parameter.deleteParameters(replaced);
+    expect(status === "OK" ? data : status).toBe(expected);
+    expect(await Parameter.table.count()).toBe(3 - (Number(expected) || 0));
+  });
+
+  test("listeners hear whose rules are new", async () => {
+    const heard = listenTo(Parameter);
+    expect(await Parameter.eventUpdate({ departmentId: 1 })).toMatchObject({ status: "OK" });
+    expect(await Parameter.eventUpdate({})).toMatchObject({ status: "ERROR_INVALID_PARAMETER" });
+    expect(heard.take()).toEqual(["PARAMETER_UPDATE OK"]);
+    expect(heard.results).toMatchObject([{ data: { departmentId: 1, employeeId: null } }]);
+  });
+});
