@@ -92,6 +92,19 @@ onBothEngines((database) => {
     });
   });
 
+  test("makes up cards for trials until it is stopped", () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearTimeout"] });
+    vi.stubEnv("TEST_ACCSESS_EVENT_INTERVAL", "500");
+    const { props, services } = controller;
+    const pushEvent = vi.spyOn(services.accessGate, "pushEvent");
+    const tried = new Controller({ id: props.id, serial: "4682", inSystem: true }, services);
+    vi.unstubAllEnvs();
+    vi.advanceTimersByTime(1000);
+    tried.stop();
+    vi.advanceTimersByTime(1000);
+    expect(pushEvent).toHaveBeenCalledTimes(2);
+  });
+
   test("a busy mark belongs to whoever set it", () => {
     const token = controller.startBusy("READ_CARDS", 10);
     expect(controller.startBusy("SCHEDULE_WRITE")).toBeNull();
