@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { openModels } from "../src/models/database/open.ts";
+import type { Figure } from "./figure.ts";
+import { CONTROLLERS, fillPassages, fillSite } from "./support/site.ts";
+import { holdOf, repeated, timeOf } from "./support/timing.ts";
+
+/** People wait at the door while the system looks up who they are, however many have passed before them. */
+export default async function measure(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
+  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
+  const { AccessGateWayEvent, Identifier } = models;
+  const passage = { number: 1, direction: 0, type: 8, time: 1, employeeId: 1 };
+  const atTheDoor = {
+    "card by its number": () => Identifier.table.findOne({ number: "0000000000FF" }),
+    "newest record of a busy door": () => AccessGateWayEvent.getLastEventByController(1),
+    "newest record of a seldom used door": () => AccessGateWayEvent.getLastEventByController(CONTROLLERS),
+    "storing a passage": () => AccessGateWayEvent.push({ ...passage, cntrlId: 1 }),
+  };
+  const measureDoor = async () => {
+    const times: number[] = [];
+    for (const task of Object.values(atTheDoor)) times.push(await repeated(200, () => timeOf(task)));
+    return times;
+  };
+  /** How long a passage waits to be stored while the oldest records are deleted. */
+  const waitDuringRotation = async () => {
+    let longest = 0;
+    let isDone = false;
+    const rotation = AccessGateWayEvent.table.deleteFirst(20_000).finally(() => {
+      isDone = true;
+    });
+    while (!isDone) longest = Math.max(longest, await timeOf(atTheDoor["storing a passage"]));
+    await rotation;
+    return longest;
+  };
+  try {
+    await fillSite(models, 10_000);
+    await AccessGateWayEvent.push({ ...passage, cntrlId: CONTROLLERS });
+    await fillPassages(models, 10_000);
+    const few = await measureDoor();
+    await fillPassages(models, 990_000);
+    const many = await measureDoor();
+    const journal = { order: [["time", "desc"]], limit: 100, offset: 0 };
+    return [
+      ...Object.keys(atTheDoor).map((name, position) => ({
+        name: `${name}, of 1,000,000`,
+        value: (many[position] ?? 0) / (few[position] ?? 0),
+        limit: 2,
+        unit: "times that of 10,000",
+      })),
+      {
+        name: "a page of the journal",
+        value: await repeated(10, () => timeOf(() => AccessGateWayEvent.events(journal, true))),
+        ...{ limit: 200, unit: "ms" },
+      },
+      {
+        name: "reading 50,000 records",
+        value: await repeated(5, () => holdOf(() => AccessGateWayEvent.getEventByWorker(0, 50_000 * 30_000))),
+        ...{ limit: 50, unit: "ms without a pause" },
+      },
+      {
+        name: "a passage during a rotation",
+        value: await waitDuringRotation(),
+        ...{ limit: 500, unit: "ms until it is stored" },
+      },
+    ];
+  } finally {
+    await models.connection.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
