@@ -100,9 +100,9 @@ export class CardBank {
   }
 
   #isEmpty(cell: number): boolean {
-    const bytes = this.#bytes(cell);
-    const first = bytes.readUInt8(0);
-    return (first === 0x55 || first === 0x00 || first === 0xff) && bytes.every((byte) => byte === first);
+    const first = this.#bank[this.address(cell)];
+    if (first !== 0x55 && first !== 0x00 && first !== 0xff) return false;
+    return this.#bytes(cell).every((byte) => byte === first);
   }
 
   #encode(code: Buffer, access: number): Buffer {

@@ -1,23 +1,9 @@
 import { type Card, CardBank, parseCard, storedCode } from "./cards.ts";
-import { Clock } from "./clock.ts";
-import type { Frame } from "./frame.ts";
 import { Journal, type JournalRecord } from "./journal.ts";
-import {
-  ACCESS_ZONES,
-  CARD_WRITE_POINTER,
-  CARDS,
-  CLOCK,
-  EVENT_READ_POINTER,
-  EVENT_WRITE_POINTER,
-  FIRE,
-  LAST_CARD,
-  MAX_DATA,
-  Memory,
-  MODE,
-  MODE_ZONES,
-} from "./memory.ts";
+import { ACCESS_ZONES, CARD_WRITE_POINTER, CARDS, FIRE, MAX_DATA, Memory } from "./memory.ts";
 import { BANK_SIZES, passport } from "./passport.ts";
-import { holds, modeOf, ZONE_SIZE } from "./timeZone.ts";
+import { Registers } from "./registers.ts";
+import { holds, ZONE_SIZE } from "./timeZone.ts";
 
 export interface ControllerOptions {
   /** On the bus, 2 to 105. */
@@ -79,14 +65,11 @@ export class Controller {
   readonly wiegand: boolean;
   readonly x2: boolean;
 
-  readonly #now: () => number;
   readonly #complain: (what: string) => void;
   readonly #memory: Memory;
-  readonly #clock: Clock;
+  readonly #registers: Registers;
   readonly #journal: Journal;
   readonly #cardBanks: readonly CardBank[];
-  #zonedMode = 0;
-  #lockReleasedUntil = 0;
   #isFireCommanded = false;
   #isFireSensed = false;
 
@@ -101,10 +84,9 @@ export class Controller {
     this.x2 = options.x2 ?? false;
     if (!BANK_SIZES.includes(this.cells)) throw new RangeError(`No controller has ${this.cells} cells`);
 
-    this.#now = now;
     this.#complain = complain;
     this.#memory = new Memory(this.cells, this.twoBanks, this.#hasFireByte);
-    this.#clock = new Clock(this.#memory.registers.subarray(CLOCK, MODE), now);
+    this.#registers = new Registers(this.#memory, this.modes, now);
     this.#journal = new Journal(this.#memory.ring, this.#memory.registers);
     this.#cardBanks = this.#memory.cardBanks.map((bank) => new CardBank(bank, this));
   }
@@ -119,7 +101,7 @@ export class Controller {
 
   /** The bytes of one bank, to read and to set. */
   memory(block: number, bank: number): Buffer {
-    this.#update();
+    this.#registers.update();
     const bytes = this.#memory.bank(block, bank);
     if (!bytes) throw new RangeError(`Controller ${this.address} has no such bank`);
     return bytes;
@@ -142,7 +124,7 @@ export class Controller {
   badge(card: string, direction: Direction): Verdict {
     const code = parseCard(card);
     const stored = storedCode(code, this);
-    this.#memory.registers.set(stored, LAST_CARD);
+    this.#registers.lastCard = stored;
     this.#journal.append(0x55, 0x00, ...stored);
 
     const isExit = direction === "out" ? 1 : 0;
@@ -155,7 +137,7 @@ export class Controller {
     }
     const isAdmitted = this.#admits(bank.access(cell), bankNumber);
     this.#record((isAdmitted ? 0x04 : 0x06) + isExit, bank.address(cell));
-    if (isAdmitted) this.#releaseLock();
+    if (isAdmitted) this.#registers.releaseLock();
     return isAdmitted ? "admitted" : "denied";
   }
 
@@ -176,28 +158,28 @@ export class Controller {
   }
 
   get status(): ControllerStatus {
-    const time = this.#update();
-    const { registers, settings } = this.#memory;
-    const mode = registers.readUInt8(MODE);
+    const registers = this.#registers;
+    const time = registers.update();
+    const { settings } = this.#memory;
     return {
       lockTimes: [...settings.subarray(0, 3)].map((tenths) => tenths / 10),
       clock: Number.isNaN(time.getTime()) ? "not set" : time.toISOString().slice(0, 19),
-      blockMode: BLOCK_MODES[this.#blockMode] ?? "normal",
-      security: (mode & 0x08) !== 0,
+      blockMode: BLOCK_MODES[registers.blockMode] ?? "normal",
+      security: registers.isSecure,
       evacuation: this.#isEvacuating,
-      lockReleased: mode >> 6 !== 0,
-      eventWritePointer: registers.readUInt16BE(EVENT_WRITE_POINTER),
-      eventReadPointer: registers.readUInt16BE(EVENT_READ_POINTER),
+      lockReleased: registers.isLockReleased,
+      eventWritePointer: registers.eventWritePointer,
+      eventReadPointer: registers.eventReadPointer,
       cardWritePointer: settings.readUInt16BE(CARD_WRITE_POINTER),
     };
   }
 
   passport(): Buffer {
-    return passport(this, this.#memory.registers);
+    return passport(this, this.#registers);
   }
 
   /** Carries out a command from the bus and gives its answer. */
-  execute({ operation, payload }: Frame): Uint8Array {
+  execute(operation: number, payload: Buffer): Uint8Array {
     switch (operation) {
       case Operation.read:
         return this.#read(payload);
@@ -212,7 +194,7 @@ export class Controller {
       case Operation.block:
         return this.#setBlockMode(payload);
       default:
-        return this.#refuse(`unknown operation ${operation}`);
+        return this.#refuse(`unknown operation ${hex(operation)}`);
     }
   }
 
@@ -223,9 +205,9 @@ export class Controller {
     // Controllers without mode support hand out their journal six records at a time.
     const limit = bank === 2 && !this.#isModern ? MAX_DATA / 2 : MAX_DATA;
     if (size > limit) this.#complain(`controller ${this.address}: a read of ${size} bytes`);
-    this.#update();
+    this.#registers.update();
     const bytes = this.#memory.bank(block, bank);
-    if (!bytes) return this.#refuse(`a read from bank ${bank} of block ${block}`, Buffer.alloc(0));
+    if (!bytes) return this.#refuse(`a read from bank ${bank} of block ${hex(block)}`, Buffer.alloc(0));
     return bytes.subarray(address, address + Math.min(size, limit));
   }
 
@@ -236,7 +218,7 @@ export class Controller {
     const address = payload.readUInt16BE(3);
     if (data.length > MAX_DATA) return this.#refuse(`a write of ${data.length} bytes`);
     if (!this.#memory.isWritable({ block, bank, address }, data.length))
-      return this.#refuse(`a write to address ${address} in bank ${bank} of block ${block}`);
+      return this.#refuse(`a write to ${hex(address)} in bank ${bank} of block ${hex(block)}`);
     const isFireByte = block === 0xd0 && address === FIRE;
     if (isFireByte && data[0] !== FIRE_ON && data[0] !== FIRE_OFF)
       return this.#refuse(`fire byte ${data[0]}`);
@@ -244,14 +226,14 @@ export class Controller {
     this.#memory.bank(block, bank)?.set(data, address);
     if (isFireByte) this.#commandFire(data[0] === FIRE_ON);
     if (block === 0xa0 && address >= CARDS) this.#countCards(bank, address, address + data.length);
-    this.#update();
+    this.#registers.update();
     return DONE;
   }
 
   #openDoor([direction = 0]: Buffer): Uint8Array {
     if (direction > 1) return this.#refuse(`a door opened in direction ${direction}`);
     this.#record(0x08 + direction, 0);
-    this.#releaseLock();
+    this.#registers.releaseLock();
     return DONE;
   }
 
@@ -266,15 +248,15 @@ export class Controller {
 
   #setSecurityMode([, , state = 0]: Buffer): Uint8Array {
     if (!this.modes) return REFUSED;
-    this.#setModeBits(0x08, state === 0 ? 0 : 0x08);
+    this.#registers.isSecure = state !== 0;
     return DONE;
   }
 
   #setBlockMode([, , mode = 0]: Buffer): Uint8Array {
     if (!this.modes) return REFUSED;
-    this.#update();
-    if (mode > 3) return this.#refuse(`block mode ${mode}`, Buffer.of(this.#blockMode));
-    this.#setModeBits(0x30, mode << 4);
+    this.#registers.update();
+    if (mode > 3) return this.#refuse(`block mode ${mode}`, Buffer.of(this.#registers.blockMode));
+    this.#registers.blockMode = mode;
     return Buffer.of(mode);
   }
 
@@ -291,54 +273,18 @@ export class Controller {
     return this.modes || (this.type >= 0x28 && this.type <= 0x2f);
   }
 
-  get #blockMode(): number {
-    return (this.#memory.registers.readUInt8(MODE) >> 4) & 3;
-  }
-
   get #isEvacuating(): boolean {
     return this.#isFireCommanded || this.#isFireSensed;
   }
 
-  /** Brings the registers up to date with what changes by itself: clock, lock, and mode by the mode zones. */
-  #update(): Date {
-    const time = this.#clock.read();
-    const isReleased = this.#now() < this.#lockReleasedUntil;
-    this.#setModeBits(0xc0, isReleased ? 0x40 : 0);
-    const zonedMode = this.#modeByZones(time);
-    if (zonedMode !== this.#zonedMode) this.#setModeBits(0x30, zonedMode << 4);
-    this.#zonedMode = zonedMode;
-    return time;
-  }
-
-  /** The mode that a mode zone asks for now. A mode set by command lasts until this changes. */
-  #modeByZones(time: Date): number {
-    if (!this.modes) return 0;
-    const zone = [0, 1]
-      .map((index) => this.#zone(0, MODE_ZONES, index))
-      .find((candidate) => modeOf(candidate) !== undefined && holds(candidate, time));
-    return zone ? (modeOf(zone) ?? 0) & 3 : 0;
-  }
-
   #admits(access: number, bank: number): boolean {
     if (access === 0xff) return true;
-    const time = this.#clock.read();
-    return [0, 1, 2, 3, 4, 5, 6].some(
-      (index) => (access >> index) & 1 && holds(this.#zone(bank, ACCESS_ZONES, index), time),
-    );
-  }
-
-  #zone(bank: number, base: number, index: number): Buffer {
-    const address = base + index * ZONE_SIZE;
-    return (this.#memory.cardBanks[bank] ?? this.#memory.settings).subarray(address, address + ZONE_SIZE);
-  }
-
-  #setModeBits(mask: number, bits: number): void {
-    const { registers } = this.#memory;
-    registers[MODE] = (registers.readUInt8(MODE) & ~mask) | bits;
-  }
-
-  #releaseLock(): void {
-    this.#lockReleasedUntil = this.#now() + this.#memory.settings.readUInt8(0) * 100;
+    const time = this.#registers.update();
+    const settings = this.#memory.cardBanks[bank] ?? this.#memory.settings;
+    return [0, 1, 2, 3, 4, 5, 6].some((index) => {
+      const address = ACCESS_ZONES + index * ZONE_SIZE;
+      return (access >> index) & 1 && holds(settings.subarray(address, address + ZONE_SIZE), time);
+    });
   }
 
   #commandFire(isOn: boolean): void {
@@ -355,7 +301,7 @@ export class Controller {
   }
 
   #record(code: number, word: number): void {
-    this.#journal.append(code, word >> 8, word & 0xff, ...this.#clock.stamp());
+    this.#journal.append(code, word >> 8, word & 0xff, ...this.#registers.timeStamp);
   }
 
   /** The card write pointer rises with the highest card and never falls. Its two bytes end before the largest bank does. */
@@ -364,4 +310,8 @@ export class Controller {
     const end = Math.min(this.#cardBanks[bank]?.endOfCards(from, to) ?? 0, 0xffff);
     if (end > settings.readUInt16BE(CARD_WRITE_POINTER)) settings.writeUInt16BE(end, CARD_WRITE_POINTER);
   }
+}
+
+function hex(value: number): string {
+  return value.toString(16).toUpperCase().padStart(2, "0");
 }

@@ -12,8 +12,13 @@ const FIRMWARE_OPERATION = 0xfe;
 const ADVANCED = 1;
 const LOWEST_ADDRESS = 2;
 
+export const MODEL = "K480-WEB";
+export const VERSION = "3.0.75";
+export const SERIAL = 214;
+export const SERIAL_TEXT = "00214";
+
 const FULL_INFO = Buffer.from(
-  "K480-WEB converter S/N:00214\r\nVersion 3.0.75\r\nCurrent mode is Advanced\r\n",
+  `${MODEL} converter S/N:${SERIAL_TEXT}\r\nVersion ${VERSION}\r\nCurrent mode is Advanced\r\n`,
 );
 const WRONG_FRAME = Buffer.from("\x02HH\r");
 const WRONG_COMMAND = Buffer.from("\x02HJ\r");
@@ -58,7 +63,8 @@ export class Converter {
 
   /** The answer, if there is any. A refused order is not carried out. */
   answer(request: Request, isRefused: boolean): Buffer | undefined {
-    if (request.command === Command.shortInfo) return Buffer.from(`K480-WEB S/N:00214,Mode:${this.mode}\r`);
+    if (request.command === Command.shortInfo)
+      return Buffer.from(`${MODEL} S/N:${SERIAL_TEXT},Mode:${this.mode}\r`);
     if (this.mode !== ADVANCED) return undefined;
     switch (request.command) {
       case Command.fullInfo:
@@ -97,7 +103,7 @@ export class Converter {
     if (!controller) return UNKNOWN_CONTROLLER;
     const echo = frame.payload.subarray(0, 2);
     if (controller.absence) return replyFrame(frame, echo);
-    const answer = isRefused ? refusal(frame) : controller.execute(frame);
+    const answer = isRefused ? refusal(frame) : controller.execute(frame.operation, frame.payload);
     return replyFrame(frame, Buffer.concat([echo, answer]));
   }
 

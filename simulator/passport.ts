@@ -1,4 +1,4 @@
-import { EVENT_READ_POINTER, EVENT_WRITE_POINTER } from "./memory.ts";
+import type { Registers } from "./registers.ts";
 
 export const BANK_SIZES = [512, 1024, 2048, 4096, 8192];
 
@@ -13,10 +13,9 @@ interface Traits {
 }
 
 /** What a controller tells of itself: the body of that reply from position 6 on. */
-export function passport(traits: Traits, registers: Buffer): Buffer {
+export function passport(traits: Traits, registers: Registers): Buffer {
   const size = BANK_SIZES.indexOf(traits.cells);
-  const written = registers.readUInt16BE(EVENT_WRITE_POINTER);
-  const read = registers.readUInt16BE(EVENT_READ_POINTER);
+  const { eventWritePointer: written, eventReadPointer: read } = registers;
   // Types with a web interface have serial numbers of 24 bits, counted from a million times the type.
   const isLongSerial = traits.serial > 0xffff;
   const serial = isLongSerial ? traits.serial - traits.type * 1_000_000 : traits.serial;

@@ -1,9 +1,13 @@
 import type { Readable, Writable } from "node:stream";
 import type { Controller } from "./controller.ts";
-import { Converter, type ConverterOptions } from "./converter.ts";
+import { Converter, type ConverterOptions, MODEL, SERIAL, SERIAL_TEXT, VERSION } from "./converter.ts";
 import { type FaultKind, Faults } from "./faults.ts";
 import type { Request } from "./frame.ts";
+import { DialLine } from "./lines/dial.ts";
 import type { Line } from "./lines/line.ts";
+import { ProxyLine } from "./lines/proxy.ts";
+import { Announcement, SearchLine } from "./lines/search.ts";
+import { SerialLine } from "./lines/serial.ts";
 import { TcpLine } from "./lines/tcp.ts";
 import { isBaudRatePacket, RequestStream } from "./requestStream.ts";
 
@@ -24,6 +28,7 @@ export class Site {
   readonly #faults = new Faults();
   readonly #tcp: TcpLine;
   readonly #lines: Line[];
+  #isOnline = false;
 
   constructor({ host = "127.0.0.1", port = 0, ...options }: SiteOptions) {
     this.#converter = new Converter(options);
@@ -70,20 +75,62 @@ export class Site {
     this.#faults.add(kind, times, ms);
   }
 
+  /** Opens a serial line and gives its path. */
+  async openSerial(): Promise<string> {
+    const { place } = await this.#open(new SerialLine(this.#serve));
+    return place;
+  }
+
+  /** Connects to a server that listens for converters, and again whenever the connection has ended. */
+  async dial(host: string, port: number): Promise<void> {
+    await this.#open(new DialLine(this.#serve, host, port));
+  }
+
+  /** Starts a proxy that holds this converter for an authorization key, and gives its port. */
+  async openProxy(key: string): Promise<number> {
+    const { port } = await this.#open(new ProxyLine(this.#serve, SERIAL.toString(16).toUpperCase(), key));
+    return port;
+  }
+
+  /** Makes the network search of a server on this machine find the converter. */
+  announce(): void {
+    this.#open(new Announcement(this.#searchAnswer));
+  }
+
+  /** Answers the network search of servers on other machines. */
+  async answerSearch(): Promise<void> {
+    await this.#open(new SearchLine(this.#searchAnswer));
+  }
+
   /** Cuts every line. The controllers go on and remember everything. */
-  offline(): void {
+  async offline(): Promise<void> {
+    this.#isOnline = false;
     this.#faults.dropAnswers();
-    for (const line of this.#lines) line.close();
+    await Promise.all(this.#lines.map((line) => line.close()));
   }
 
   /** Opens every line again, where it was. */
   async online(): Promise<void> {
+    if (this.#isOnline) return;
+    this.#isOnline = true;
     await Promise.all(this.#lines.map((line) => line.open()));
   }
 
-  async stop(): Promise<void> {
-    this.offline();
+  stop(): Promise<void> {
+    return this.offline();
   }
+
+  async #open<T extends Line>(line: T): Promise<T> {
+    this.#lines.push(line);
+    await line.open();
+    return line;
+  }
+
+  readonly #searchAnswer = (): string => {
+    const nobody = "0.0.0.0";
+    const ports = `A:${this.port} B:${this.port + 1}`;
+    return `${MODEL}-SW:${VERSION} SN${SERIAL_TEXT} ${ports} C:${this.#tcp.client ?? nobody} D:${nobody}`;
+  };
 
   readonly #serve = (input: Readable, output: Writable, hangUp: () => void): void => {
     const stream = new RequestStream();

@@ -6,7 +6,8 @@ export interface Line {
   /** Where the other side finds it. */
   readonly place: string;
   open(): Promise<void>;
-  close(): void;
+  /** Cuts at once. What it gives tells when the last trace is gone. */
+  close(): Promise<void>;
 }
 
 /** Answers whatever comes in on one connection, until that ends. */

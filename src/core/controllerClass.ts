@@ -1,4 +1,5 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
+export { isEmptyCardCell, isInvalidCardCode, parseCardMemoryCell } from "./controller/cardCells.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {

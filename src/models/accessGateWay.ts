@@ -45,6 +45,8 @@ const columns = {
   ...stamps,
 };
 
+export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
+
 type Columns = typeof columns;
 export type AccessGateWayEventRow = Row<Columns>;
 
@@ -249,20 +251,18 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     const { Entity, Employee, DepartmentsHasEmployee, Department } = this.models;
     const zones = await Entity.table.byId(records.map(({ entityId }) => entityId));
     const employees = await Employee.table.byId(records.map(({ employeeId }) => employeeId));
-    const memberships = await DepartmentsHasEmployee.table.find({
-      where: { employeeId: [...employees.keys()] as number[] },
-    });
+    const membershipsOf = await DepartmentsHasEmployee.table.referring("employeeId", [...employees.values()]);
+    const memberships = [...employees.values()].flatMap(membershipsOf);
     const departments = await Department.table.byId(memberships.map(({ departmentsId }) => departmentsId));
     return records.map((record) => {
       const entity = zones.get(record.entityId);
       const employee = employees.get(record.employeeId);
-      const own = memberships.filter(({ employeeId }) => employeeId === employee?.id);
       return {
         ...record,
         ...(entity && { entity }),
         ...(employee && {
           employee,
-          departments: own.flatMap(({ departmentsId }) => departments.get(departmentsId) ?? []),
+          departments: membershipsOf(employee).flatMap((own) => departments.get(own.departmentsId) ?? []),
         }),
       };
     });

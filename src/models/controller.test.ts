@@ -96,6 +96,17 @@ onBothEngines((database) => {
     expect(await models.PassPoint.getByControllerId(1)).toMatchObject({ status: "OK" });
   });
 
+  test("keeps the hours of the zone that it serves", async () => {
+    const { id } = await add();
+    expect(await Controller.getTimePeriods(1)).toMatchObject({ data: [{ from: "08:00", to: "18:00" }] });
+    expect(await Controller.getTimePeriods(id)).toMatchObject({
+      message: expect.stringContaining("have entity"),
+    });
+    expect(await Controller.getTimePeriods(0)).toMatchObject({
+      message: expect.stringContaining("doesn't found"),
+    });
+  });
+
   test("lists the controllers of zones with their pass points", async () => {
     const { id } = await add({ name: "Zebra" });
     await Controller.connectObject(id, 2);

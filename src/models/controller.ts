@@ -185,6 +185,17 @@ export class Controller extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
+  /** The access hours of the controller's zone. */
+  getTimePeriods(id: Maybe<number>) {
+    return attempt(async () => {
+      const controller = await this.table.findById(id);
+      if (!controller) return failure("ERROR_NOT_FOUND", "Get period, controller doesn't found");
+      if (controller.entityId === null)
+        return failure("ERROR_NOT_FOUND", "Get period, controller doesn't have entity");
+      return this.models.Entity.getPeriods(controller.entityId);
+    });
+  }
+
   /** One page of the controllers that serve a zone. */
   getPassagePoints(query: Maybe<PageQuery>) {
     return attempt(async () => {
@@ -457,11 +468,11 @@ export class Controller extends ExchangeableModel<Columns> {
   private async passagePoints(controllers: ControllerRow[]): Promise<PassagePoint[]> {
     const { Entity, PassPoint } = this.models;
     const zones = await Entity.table.byId(controllers.map(({ entityId }) => entityId));
-    const controllerId = controllers.map(({ id }) => id);
-    const passPoints = await PassPoint.table.find({ where: { controllerId } });
-    return controllers.map(({ id, type, name, desc, state, serial, entityId }) => {
+    const passPointsOf = await PassPoint.table.referring("controllerId", controllers);
+    return controllers.map((controller) => {
+      const { id, type, name, desc, state, serial, entityId } = controller;
       const zone = zones.get(entityId);
-      const passPoint = passPoints.find((point) => point.controllerId === id);
+      const [passPoint] = passPointsOf(controller);
       return {
         controller: { id, type, name, desc, state, serial },
         ...(zone && { entity: { name: zone.name, comment: zone.comment, color: zone.color } }),

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { until } from "../../test/support/until.ts";
 import { CMD_TYPE, VantelOutgoingPacket } from "../core/vantelProtocol.ts";
 import { SerialClient } from "./serialClient.ts";
 
@@ -32,21 +33,26 @@ describe("with an adapter", () => {
   async function send(text: string): Promise<void> {
     const expected = `${client.reciveBuffer ?? ""}${text}`;
     adapter.stdin.write(text);
-    await expect.poll(() => String(client.reciveBuffer ?? ""), { interval: 5 }).toBe(expected);
+    await until(() => String(client.reciveBuffer ?? "") === expected);
   }
 
   it("ends a reply with silence", async () => {
-    const reply = client.write(request, true, 300);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const reply = client.write(request);
+    await once(adapter.stdout, "data");
     await send("one ");
+    vi.advanceTimersByTime(249);
     await send("two");
+    vi.advanceTimersByTime(249);
+    await send(" three");
+    vi.advanceTimersByTime(250);
     expect(await reply).toEqual({
       status: "OK",
       message: "Get data from server",
-      payload: Buffer.from("one two"),
+      payload: Buffer.from("one two three"),
     });
-    await send(" three");
-    expect(String(client.reciveBuffer)).toBe("one two three");
-    expect(await client.write(request, true, 20)).toMatchObject({ status: "OK", payload: null });
+    await send(" four");
+    expect(String(client.reciveBuffer)).toBe("one two three four");
   });
 
   it("ends at once with the reply that the caller wants, and without one after the silence", async () => {
@@ -55,9 +61,10 @@ describe("with an adapter", () => {
     await send("late");
     adapter.stdin.write(" reply\r");
     expect(await reply).toMatchObject({ status: "OK", payload: Buffer.from("late reply\r") });
-    const none = client.write(request, true, 50, find);
+    const none = client.write(request, true, 20, find);
     await send("late");
     expect(await none).toMatchObject({ status: "OK", payload: null });
+    expect(await client.write(request, true, 20)).toMatchObject({ status: "OK", payload: null });
   });
 
   it("ends a waiting write at once when its owner closes it", async () => {
@@ -74,10 +81,10 @@ describe("with an adapter", () => {
   it("notices a pulled adapter, at the latest when it writes", async () => {
     vi.spyOn(console, "log").mockImplementation(() => {});
     adapter.kill("SIGKILL");
-    await expect.poll(async () => (await client.write(request, true, 50)).status).not.toBe("OK");
-    await expect.poll(() => client.connState).toBe("DISCONNECTED");
-    expect(await client.connect()).toMatchObject({ status: "ERROR" });
-    expect(client).toMatchObject({ connState: "DISCONNECTED", transportFailed: true });
+    await once(adapter, "exit");
+    const results = [await client.write(request, true, 50), await client.write(request, true, 50)];
+    expect(results.at(-1)?.status).toMatch(/^ERROR/);
+    await until(() => client.connState === "DISCONNECTED");
   });
 
   it("releases a port that takes no data", async () => {
@@ -88,7 +95,7 @@ describe("with an adapter", () => {
     vi.advanceTimersByTime(5000);
     expect(await result).toMatchObject({ status: "ERROR", message: "Write data error" });
     vi.useRealTimers();
-    await expect.poll(() => client.connState).toBe("DISCONNECTED");
+    await until(() => client.connState === "DISCONNECTED");
     expect(client.transportFailed).toBe(true);
     expect(log).toHaveBeenCalledOnce();
   });

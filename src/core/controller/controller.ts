@@ -1,3 +1,4 @@
+import type { ControllerRow } from "../../models/controller.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
@@ -110,13 +111,13 @@ export class Controller {
   }
 
   /**
-   * Begins anew with the row as it is now, after the line was lost. Whatever waits to be written outlives this, and
-   * so does an evacuation.
+   * Begins anew with the row as it is now, after the line was lost: off the bus until a scan finds it again. Whatever
+   * waits to be written outlives this, and so does an evacuation.
    */
-  renew(fields: ControllerFields): void {
+  renew(row: ControllerRow): void {
     const { modePeriods, eventQty, utcTimeZone } = this.props;
-    const kept = { modePeriods, eventQty };
-    this.props = new ControllerProps({ ...fields, ...kept }, this.services.models, utcTimeZone);
+    const fields = { ...row, idOnBus: null, inSystem: true, modePeriods, eventQty };
+    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());

@@ -10,7 +10,6 @@ import { getRandomId } from "../helpers.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
-import type { ControllerFields } from "./props.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
 import { invokeClearAllresources } from "./synchronisation.ts";
@@ -24,9 +23,6 @@ const log = new ModuleLog("CONTROLLER_MANAGER");
 
 /** A controller to be stored, with the times of day at which it switches its mode. */
 export type AddedController = NewController & { modePeriods?: Partial<ModePeriod>[] };
-
-type StoredFields = Omit<ControllerRow, "idOnBus"> & Pick<ControllerFields, "idOnBus">;
-type Known = StoredState & { info: ControllerInfo };
 
 /** The controllers of one converter: those of the system, and those that a scan has found. */
 export class ControllerManager {
@@ -120,22 +116,22 @@ export class ControllerManager {
   private async load(): Promise<void> {
     const { models } = this.services;
     const rows = await models.Controller.table.find({ where: { converterId: this.converterId } });
-    const isListed = ({ id }: ControllerRow) => this.listMap.get(id)?.props.inSystem === true;
+    const ids = rows.map(({ id }) => id);
+    const isListed = (id: number) => this.listMap.get(id)?.props.inSystem === true;
     const states = await readStoredStates(
       models,
-      rows.filter((row) => !isListed(row)).map(({ id }) => id),
+      ids.filter((id) => !isListed(id)),
     );
 
-    const stored = new Map(rows.map((row) => [row.id, row]));
     for (const controller of this.listMap.values()) {
       const { id, inSystem } = controller.props;
-      const isOver = inSystem ? !stored.has(id) : rows.some(({ serial }) => hasSerial(controller, serial));
+      const isOver = inSystem ? !ids.includes(id) : rows.some(({ serial }) => hasSerial(controller, serial));
       if (isOver) this.drop(id);
     }
     for (const row of rows) {
       const state = states.get(row.id);
-      if (state) this.put({ ...row, idOnBus: null }, state);
-      else this.listMap.get(row.id)?.renew({ ...row, idOnBus: null, inSystem: true });
+      if (state) this.put(row, null, state);
+      else this.listMap.get(row.id)?.renew(row);
     }
   }
 
@@ -149,7 +145,7 @@ export class ControllerManager {
     const address = wholeNumber(row.idOnBus);
     const isTaken = others.some((one) => !found.includes(one) && one.props.idOnBus === address);
     const info = found.find((one) => one.info.flags)?.info;
-    return this.put({ ...row, idOnBus: isTaken ? null : address }, { info, ...states.get(row.id) });
+    return this.put(row, isTaken ? null : address, states.get(row.id), info);
   }
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
@@ -177,9 +173,14 @@ export class ControllerManager {
     for (const { info, props } of stored) info.identifiersQtyInMap = quantities.get(props.id) ?? 0;
   }
 
-  private put(fields: StoredFields, { info, modePeriods, actions }: Partial<Known>): Controller {
-    const belongings = { info, actions, clearFlag: fields };
-    return this.place(new Controller({ ...fields, modePeriods, inSystem: true }, this.services, belongings));
+  private put(
+    row: ControllerRow,
+    idOnBus: number | null,
+    { modePeriods, actions }: Partial<StoredState> = {},
+    info?: ControllerInfo,
+  ): Controller {
+    const fields = { ...row, idOnBus, modePeriods, inSystem: true };
+    return this.place(new Controller(fields, this.services, { info, actions, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {

@@ -2,7 +2,7 @@
  * What keeps the memory of the controllers and our tables in step. None of it is built yet: the runs send
  * nothing, leave flags and queues as they are and say so, and the stores never have anything to do.
  */
-import { type BasicResponse, failure } from "../../utils/response.ts";
+import { type BasicResponse, failure, ok } from "../../utils/response.ts";
 import { log } from "./log.ts";
 import type { Bus, Controller, ZoneDescription } from "./types.ts";
 
@@ -52,6 +52,15 @@ export const invokeSyncIdentifiers: (
   batch?: unknown[],
   origin?: SyncOrigin,
 ) => ReturnType<Run> = notReady;
+
+/** Asks for a write of time zones that have changed. */
+export function invokeSmartSyncSchedule(
+  { resources }: Controller,
+  holder?: { periods?: unknown },
+): BasicResponse<undefined> {
+  resources.scheduleSmart.push(holder?.periods);
+  return ok("Invoke sync schedule flag set.");
+}
 
 /** Asks for a clear of all cards and zones. Until it can be carried out it is only remembered. */
 export async function invokeClearAllresources({ props, services }: Controller): Promise<void> {

@@ -31,13 +31,23 @@ type Passage = Pick<
 
 const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
 
+/** Records whose names are read at once. */
+const BLOCK = 500;
+
 /** The records as the events journal shows them, with the names of everything that they refer to. */
 export async function journalRows(
   models: Models,
   records: AccessGateWayEventRow[],
 ): Promise<AccessJournalRow[]> {
+  const rows: AccessJournalRow[] = [];
+  for (let start = 0; start < records.length; start += BLOCK)
+    rows.push(...(await blockOfRows(models, records.slice(start, start + BLOCK))));
+  return rows;
+}
+
+async function blockOfRows(models: Models, records: AccessGateWayEventRow[]): Promise<AccessJournalRow[]> {
   const employees = await models.Employee.table.byId(records.map(({ employeeId }) => employeeId));
-  const departments = await firstDepartments(models, [...employees.keys()]);
+  const departments = await firstDepartments(models, [...employees.values()]);
   const controllers = await models.Controller.table.byId(records.map(({ cntrlId }) => cntrlId));
   const passPoints = await models.PassPoint.table.byId(records.map(({ passPointId }) => passPointId));
   const partners = await partnersOf(models, records).catch((error) => {
@@ -83,7 +93,7 @@ export async function journalRows(
       passPoint: passPointOf(record, passPoints.get(record.passPointId)),
       employeeFullName: employee?.fullName ?? "",
       employeeShortName: employee?.shortName ?? "",
-      department: departments.get(record.employeeId) ?? "",
+      department: departments.get(record.employeeId ?? 0) ?? "",
       controller: controller
         ? {
             id: controller.id,
@@ -105,41 +115,29 @@ export async function journalRows(
 }
 
 /** The name of each employee's first department. */
-async function firstDepartments(models: Models, employeeIds: (number | null)[]) {
-  const memberships = await models.DepartmentsHasEmployee.table.find({
-    where: { employeeId: employeeIds as number[] },
-    order: [["id", "DESC"]],
-  });
-  const departments = await models.Department.table.byId(
-    memberships.map(({ departmentsId }) => departmentsId),
-  );
-  return new Map(
-    memberships.map(({ employeeId, departmentsId }) => [employeeId, departments.get(departmentsId)?.name]),
-  );
+async function firstDepartments(
+  { DepartmentsHasEmployee, Department }: Models,
+  employees: { id: number }[],
+): Promise<Map<number, string | undefined>> {
+  const membershipsOf = await DepartmentsHasEmployee.table.referring("employeeId", employees);
+  const first = employees.map((employee) => membershipsOf(employee)[0]?.departmentsId ?? null);
+  const departments = await Department.table.byId(first, ["name"]);
+  return new Map(employees.map(({ id }, position) => [id, departments.get(first[position] ?? null)?.name]));
 }
-
-/** Records in one statement. */
-const PARTNER_BLOCK = 500;
 
 /** The zones on the other sides of the passages, by the keys of their records. */
 async function partnersOf(models: Models, records: Passage[]): Promise<Map<string, number | null>> {
   const wanted = records.filter(({ passPointId }) => passPointId !== null).map(partnerOf);
-  const zones = new Map<string, number | null>();
-  for (let start = 0; start < wanted.length; start += PARTNER_BLOCK) {
-    const block = wanted.slice(start, start + PARTNER_BLOCK);
-    const keys = new Set(block.map(keyOf));
-    const candidates = await models.AccessGateWayEvent.table.find({
-      columns: ["passPointId", "employeeId", "cntrlId", "direction", "time", "entityId"],
-      where: {
-        passPointId: [...new Set(block.map(({ passPointId }) => passPointId))] as number[],
-        time: [...new Set(block.map(({ time }) => time))] as number[],
-      },
-    });
-    for (const candidate of candidates)
-      if (candidate.entityId !== null && keys.has(keyOf(candidate)))
-        zones.set(keyOf(candidate), candidate.entityId);
-  }
-  return zones;
+  const keys = new Set(wanted.map(keyOf));
+  const candidates = await models.AccessGateWayEvent.table.find({
+    columns: ["passPointId", "employeeId", "cntrlId", "direction", "time", "entityId"],
+    where: {
+      passPointId: [...new Set(wanted.map(({ passPointId }) => passPointId))] as number[],
+      time: [...new Set(wanted.map(({ time }) => time))] as number[],
+    },
+  });
+  const partners = candidates.filter((candidate) => keys.has(keyOf(candidate)));
+  return new Map(partners.map((partner) => [keyOf(partner), partner.entityId]));
 }
 
 function partnerOf(record: Passage): Passage {

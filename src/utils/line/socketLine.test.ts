@@ -2,6 +2,7 @@ import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { until } from "../../../test/support/until.ts";
 import { TcpClient } from "../tcpClient.ts";
 import { TcpServerClient } from "../tcpServerClient.ts";
 import type { VantelClient } from "./vantelClient.ts";
@@ -45,7 +46,7 @@ describe.each([
   async function send(text: string): Promise<void> {
     const expected = `${line.reciveBuffer ?? ""}${text}`;
     peer.write(text);
-    await expect.poll(() => String(line.reciveBuffer ?? "")).toBe(expected);
+    await until(() => String(line.reciveBuffer ?? "") === expected);
   }
 
   it("takes the first piece for the reply, and keeps the rest", async () => {
@@ -108,7 +109,7 @@ describe.each([
     expect(await line.write(request, true, 5)).toEqual(timeout);
     expect(line.tmQty).toBe(0);
     await ended;
-    await expect.poll(() => line.connState).toBe(closedState);
+    await until(() => line.connState === closedState);
   });
 
   it("counts from the start again after any data", async () => {
@@ -156,7 +157,7 @@ describe.each([
 
   it("closes when somebody fills its buffer", async () => {
     peer.write(Buffer.alloc(1024 * 1024 + 1));
-    await expect.poll(() => line.connState).toBe(closedState);
+    await until(() => line.connState === closedState);
     expect(line.reciveBuffer?.length ?? 0).toBeLessThanOrEqual(1024 * 1024);
   });
 

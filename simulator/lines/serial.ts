@@ -1,0 +1,78 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { readFileSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Line, Serve } from "./line.ts";
+
+/** Holds the terminal open for as long as this process lives. */
+const HOLD = `stty raw -echo; tty; while kill -0 ${process.pid} 2>/dev/null; do sleep 5; done`;
+
+/**
+ * A serial adapter: a pseudo-terminal, carried by the program `script`. A link keeps its path the same when it is
+ * pulled and comes back.
+ */
+export class SerialLine implements Line {
+  readonly kind = "serial";
+  readonly place = join(tmpdir(), `converter-${randomUUID().slice(0, 8)}`);
+  readonly #serve: Serve;
+  #carrier?: ChildProcess;
+
+  constructor(serve: Serve) {
+    this.#serve = serve;
+  }
+
+  open(): Promise<void> {
+    const carrier = spawn("script", ["-qfc", HOLD, "/dev/null"], { stdio: ["pipe", "pipe", "ignore"] });
+    const leave = () => {
+      carrier.kill("SIGKILL");
+      rmSync(this.place, { force: true });
+    };
+    this.#carrier = carrier;
+    process.once("exit", leave);
+    carrier.once("exit", () => {
+      process.off("exit", leave);
+      if (this.#carrier === carrier) this.open().catch(() => {});
+    });
+    carrier.stdin.on("error", () => {});
+    return new Promise((resolve, reject) => {
+      carrier.once("error", () => reject(new Error("A serial line needs the program script of Linux.")));
+      carrier.stdout.once("data", (path: Buffer) => {
+        this.#serve(carrier.stdout, carrier.stdin, () => pull(carrier));
+        rmSync(this.place, { force: true });
+        symlinkSync(path.toString().trim(), this.place);
+        resolve();
+      });
+    });
+  }
+
+  close(): Promise<void> {
+    const carrier = this.#carrier;
+    this.#carrier = undefined;
+    rmSync(this.place, { force: true });
+    return new Promise((resolve) => {
+      if (!carrier || carrier.exitCode !== null || carrier.signalCode !== null) return resolve();
+      carrier.once("exit", () => resolve());
+      pull(carrier);
+    });
+  }
+}
+
+/**
+ * Falls silent at once and is gone a moment later. A terminal ends in several steps, an adapter in one: a reader in
+ * this process that wakes between them takes the end for silence and never hears of it. So it gets time to finish
+ * its last read, and then sleeps until the carrier is dead.
+ */
+function pull(carrier: ChildProcess): void {
+  carrier.stdout?.removeAllListeners("data");
+  setTimeout(() => {
+    if (!carrier.kill("SIGKILL")) return;
+    const deadline = Date.now() + 50;
+    while (!isDead(carrier) && Date.now() < deadline);
+  }, 20);
+}
+
+/** Dead, though its exit is not reported yet. */
+function isDead({ pid }: ChildProcess): boolean {
+  return readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ");
+}

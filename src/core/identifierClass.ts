@@ -1,0 +1,107 @@
+import { IdentifierModeFlags } from "./vantelTypes.ts";
+
+/** When a card opens a door. */
+export const ACCESS_TYPE_SOURCE = { NEVER: "never", SCHEDULE: "schedule", EVER: "ever" } as const;
+
+export type AccessTypeSource = (typeof ACCESS_TYPE_SOURCE)[keyof typeof ACCESS_TYPE_SOURCE];
+
+export interface AccessRule {
+  accessTypeSource?: string | null;
+  /** Of a schedule: bit k stands for the time zone in slot k. */
+  activePeriodMask?: number | null;
+}
+
+/** Stored databases have this key with a Cyrillic letter in its middle. */
+export const BLOCKED = "blo\u0441ked";
+
+export interface StatusFlags {
+  /** The card stays in the controller and opens nothing. */
+  [BLOCKED]?: boolean;
+  /** Its cell is to be cleared. */
+  delete?: boolean;
+}
+
+/** What is read of a stored identifier; the rest travels along. */
+export interface Identifier {
+  /** In hexadecimal digits, two a byte and six bytes at most. */
+  number: string;
+  /** The number of one flag of `IdentifierModeFlags`. */
+  modeType?: number | null;
+  active?: number | null;
+  validFrom?: number | null;
+  validTo?: number | null;
+  accessDenied?: boolean;
+}
+
+/* The flags of a card cell: bits with the numbers of the modes. */
+const FUNCTIONAL = 1 << IdentifierModeFlags.FUNCTIONAL;
+const BLOCKING = 1 << IdentifierModeFlags.BLOCKING;
+const SHORT = 1 << IdentifierModeFlags.SHORT;
+
+const CODE_SIZE = 6;
+
+/** A card with its access to one controller, as that controller stores it. */
+export class IdentifierClass<Fields extends Identifier = Identifier> {
+  readonly props: Omit<Fields, "number"> & {
+    number: { string: string; bytes: Uint8Array | undefined };
+    modeType: number;
+    accessDenied: boolean;
+  };
+
+  constructor(
+    fields: Fields,
+    readonly accessRules: AccessRule,
+    readonly statusFlag: StatusFlags = {},
+  ) {
+    this.props = {
+      ...fields,
+      number: { string: fields.number, bytes: codeOf(fields.number) },
+      modeType: fields.modeType || IdentifierModeFlags.SHORT,
+      accessDenied: fields.accessDenied ?? isDenied(fields),
+    };
+  }
+
+  /**
+   * The card cell: the code with its lowest byte first, flags, access. In Wiegand mode the highest byte comes first,
+   * and in x2 mode only three bytes and the access are left. Throws when the number gives no code: a part of it
+   * would admit another card.
+   */
+  getRaw(isWeigandMode = false, isDoubleMode = false): Uint8Array {
+    const { string, bytes: code } = this.props.number;
+    if (!code) throw new Error(`No card has the number [${string}]`);
+    const access = this.access;
+    const stored = isWeigandMode ? code : code.toReversed();
+    if (isDoubleMode) return Uint8Array.of(...code.toReversed().subarray(0, 3), access);
+    const flags = this.modeFlags(access) | (isShortCode(code) && !isWeigandMode ? SHORT : 0);
+    return Uint8Array.of(...stored, flags, access);
+  }
+
+  private get access(): number {
+    if (this.props.accessDenied || this.statusFlag[BLOCKED]) return 0;
+    const { accessTypeSource, activePeriodMask } = this.accessRules;
+    if (accessTypeSource === ACCESS_TYPE_SOURCE.EVER) return 0xff;
+    return accessTypeSource === ACCESS_TYPE_SOURCE.SCHEDULE ? (activePeriodMask ?? 0) & 0xff : 0;
+  }
+
+  private modeFlags(access: number): number {
+    const { modeType } = this.props;
+    if (modeType === IdentifierModeFlags.FUNCTIONAL) return FUNCTIONAL;
+    return modeType === IdentifierModeFlags.BLOCKING && access !== 0 ? BLOCKING : 0;
+  }
+}
+
+/** Whether the code has no more than its low three bytes. */
+export function isShortCode(code: Uint8Array): boolean {
+  return code.subarray(0, 3).every((byte) => byte === 0);
+}
+
+/** Six bytes, the highest first. */
+function codeOf(number: string): Uint8Array | undefined {
+  if (!/^([\da-f]{2}){1,6}$/i.test(number)) return undefined;
+  return Uint8Array.from(Buffer.from(number.padStart(2 * CODE_SIZE, "0"), "hex"));
+}
+
+function isDenied({ active, validFrom, validTo }: Identifier): boolean {
+  const now = Date.now();
+  return active === 0 || (!!validFrom && now <= validFrom) || (!!validTo && now >= validTo);
+}
