@@ -2,13 +2,12 @@ import { notRemoved } from "../database/removal.ts";
 import type { DepartmentRow } from "../departments.ts";
 import type { DepartmentsHasEmployeeRow } from "../departmentsHasEmployees.ts";
 import type { EntityRow } from "../entity.ts";
-import type { IdentifierRow } from "../identifier/columns.ts";
-import { type IdentifierRecord, shownColumns } from "../identifier/queries.ts";
+import { columnsWithoutPin, type IdentifierRecord, type IdentifierRow } from "../identifier.ts";
 import type { ParameterRow } from "../parameters.ts";
 import type { Models } from "../registry.ts";
 import type { EmployeeRow } from "./columns.ts";
 
-/** Somebody with all that belongs to him, but no PIN. */
+/** A person with cards, rules and departments, but no PIN. */
 export interface DetailedEmployee extends EmployeeRow {
   identifiers: IdentifierRecord[];
   parameters: ParameterRow[];
@@ -16,7 +15,7 @@ export interface DetailedEmployee extends EmployeeRow {
   departmentsInfo: (DepartmentRow & { entities: ParameterRow[] })[];
 }
 
-/** Somebody as the access rules are made from him. */
+/** A person as the access rules are made from. */
 export interface FullEmployee extends EmployeeRow {
   identifiers: IdentifierRow[];
   parameters: ParameterRow[];
@@ -39,7 +38,7 @@ export function detailedRecords(
   employees: readonly EmployeeRow[],
 ): Promise<DetailedEmployee[]> {
   return join(models, employees, {
-    cardColumns: shownColumns,
+    cardColumns: columnsWithoutPin,
     department: (department, entities) => ({ ...department, entities }),
     employee: (employee, belongings) => ({ ...employee, ...belongings }),
   });
