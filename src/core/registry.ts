@@ -10,5 +10,5 @@ export interface Core {
   SytemSettings?: SytemSettingsClass;
   SystemUser?: SystemUserClass;
   responseAction?: Catalogue;
-  DeviceManager?: { readonly converter: ConverterPool };
+  DeviceManager?: { readonly converter: ConverterPool; getMode(): string };
 }
