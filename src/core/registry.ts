@@ -12,5 +12,5 @@ export interface Core {
   SystemUser?: SystemUserClass;
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
-  DeviceManager?: { readonly converter: ConverterPool };
+  DeviceManager?: { readonly converter: ConverterPool; getMode(): string };
 }
