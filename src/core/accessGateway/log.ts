@@ -1,3 +1,0 @@
-import { ModuleLog } from "../moduleLog.ts";
-
-export const log = new ModuleLog("ACCESS_GATE_WAY");
