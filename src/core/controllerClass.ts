@@ -9,6 +9,8 @@ export {
   normalizeEventReadPointer,
   planFullEventRing,
 } from "./controller/eventRing.ts";
+export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./controller/fire.ts";
+export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export {
   getModeTimeZones,

@@ -11,6 +11,13 @@ export function idOf(value: unknown): number {
   return wholeNumber(value) ?? 0;
 }
 
+/** Ids joined by commas; whatever can't be one is left out. */
+export function idsOf(value: unknown): number[] {
+  return String(value)
+    .split(",")
+    .flatMap((id) => wholeNumber(id) ?? []);
+}
+
 export function cookieOf({ headers }: Request, name: string): string | undefined {
   const start = `${name}=`;
   const cookie = headers.cookie?.split(/; */).find((pair) => pair.startsWith(start));

@@ -106,3 +106,10 @@ export function because({ message }: BasicResponse): string {
 export function withStatus({ status, message }: BasicResponse): string {
   return `  STATUS: [${status}] MESSAGE: [${message}]`;
 }
+
+/** Each value behind its label, as the messages about devices have them. */
+export function labelled(values: Record<string, unknown>): string {
+  return Object.entries(values)
+    .map(([label, value]) => ` ${label}: [${value}]`)
+    .join("");
+}

@@ -2,7 +2,7 @@
  * What keeps the memory of the controllers and our tables in step. None of it is built yet: the runs send
  * nothing, leave flags and queues as they are and say so, and the stores never have anything to do.
  */
-import { type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { log } from "./log.ts";
 import type { Bus, Controller, ZoneDescription } from "./types.ts";
 
@@ -64,11 +64,8 @@ export function invokeSmartSyncSchedule(
 
 /** Asks for a clear of all cards and zones. Until it can be carried out it is only remembered. */
 export async function invokeClearAllresources({ props, services }: Controller): Promise<void> {
-  try {
-    await services.models.Controller.table.update({ clearMemory: true }, { id: props.id });
-  } catch (error) {
-    log.console("INVOKE_CLEAR_ALL_RESOURCES", "CLEAR_FLAG_WARN", ` ${error}`);
-  }
+  const stored = await services.models.Controller.switchClearFlag(props.id, { clearMemory: true });
+  if (!isOk(stored)) log.console("INVOKE_CLEAR_ALL_RESOURCES", "CLEAR_FLAG_WARN", ` ${stored}`);
 }
 
 /** A card that waits to be written, with the row of its identifier. */
