@@ -13,6 +13,7 @@ export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./control
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export {
+  DEFAULT_MODE_PERIODS,
   getModeTimeZones,
   modePeriodsSignature,
   syncModeTimeZones,

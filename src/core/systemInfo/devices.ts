@@ -1,13 +1,13 @@
 /** The part of the device manager that is reported here. */
 export interface ConverterPool {
   getlist(): ConverterEntry[];
-  workList: Map<number, { controllersManager?: { listMap: Map<unknown, ControllerObject> } }>;
+  workList: ReadonlyMap<number, { controllersManager?: { listMap: ReadonlyMap<number, ControllerObject> } }>;
 }
 
 type ConverterEntry = Record<"info" | "props" | "line", Record<string, unknown>>;
 
 interface ControllerObject {
-  props: { id: number; serial: number; inSystem: boolean; state: string };
+  props: { id: number; serial: unknown; inSystem: boolean; state?: unknown };
   status: string;
 }
 
