@@ -1,0 +1,1 @@
+import { BasicResponse, BasicResponseFromError, failure, isOk, ok, unwrap } from "../../utils/response.ts";
