@@ -1,3 +1,4 @@
+import type { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { ConverterPool } from "./systemInfo/devices.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
@@ -9,6 +10,7 @@ export interface Core {
   SystemLogHandler?: SystemLogClass;
   SytemSettings?: SytemSettingsClass;
   SystemUser?: SystemUserClass;
+  AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
   DeviceManager?: { readonly converter: ConverterPool; getMode(): string };
 }

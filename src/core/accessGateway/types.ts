@@ -13,21 +13,28 @@ export interface IncomingEvent {
   time: number;
   /** A number of `EventType`, and its name. */
   type: { code: number; name?: string };
-  utcTimeZoneInfo: { id: number };
+  /** The time zone of the controller; it has no row while no zone is chosen. */
+  utcTimeZoneInfo: { id: number; rowId: number | null };
   isWeigandMode: boolean | null;
 }
 
-/** The same with the people and cards behind it. One event can become two records: a zone left and one entered. */
-export interface AccessEvent extends Pick<IncomingEvent, "cntrlId" | "code" | "direction" | "time"> {
-  type: number;
-  utcTimeZoneId: number | null;
+/** The card of an event, and whose it is. */
+export interface Presented {
   identId: number | null;
+  /** Only of a card that was let in or refused for itself. */
   identProps?: IdentifierRecord;
   emploeeProps: DetailedEmployee | null;
-  /** The rest is known once the zone is. */
+}
+
+/** An event on its way into the journal. */
+export interface AccessEvent
+  extends Presented,
+    Pick<IncomingEvent, "cntrlId" | "code" | "direction" | "time"> {
+  type: number;
+  utcTimeZoneId: number | null;
+  /* What each of its records adds */
   entityId?: number | null;
   passPointId?: number | null;
-  /** Whether the journal shows this one of the two. */
   displayFlag?: boolean;
   /** Somebody left to the outside of all zones. */
   exitZone?: boolean;

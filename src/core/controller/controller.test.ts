@@ -33,7 +33,7 @@ onBothEngines((database) => {
     const { id: converterId } = await models.Converter.table.insert(line);
     const fields = { type: "W-2T Net", serial: "4682", idOnBus: 2, inverseDirection: false, state: "ACTIVE" };
     const row = await models.Controller.table.insert({ ...fields, converterId, utcTimeZoneId: 18 });
-    const services = { models, accessGate: new AccessGateWayClass() };
+    const services = { models, accessGate: new AccessGateWayClass(models) };
     controller = new Controller({ ...row, inSystem: true }, services);
   });
 
