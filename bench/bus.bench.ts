@@ -100,7 +100,7 @@ async function load(models: Models, bus: number, count: number, cards: number) {
   );
 
   const { ControllerManager } = await import("../src/core/controllerClass.ts");
-  const manager = new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass() });
+  const manager = new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass(models) });
   let statements = 0;
   sequelize.addHook("beforeQuery", "count", () => {
     statements++;
@@ -151,7 +151,7 @@ async function drive(models: Models, port: number, bus: number, count: number) {
 
 function start(models: Models, port: number, id: number) {
   const line = { num: 1, type: "TCP", address: "127.0.0.1", port, client: "0.0.0.0" } as const;
-  const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass() }, line);
+  const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, line);
   converter.initConverter({ id, state: "ACTIVE", inSystem: true });
   return converter;
 }

@@ -47,7 +47,7 @@ onBothEngines((database) => {
     const row = await models.Converter.table.insert({ address, port, connType, state: "ACTIVE" });
     for (const { address, serial, type } of site.controllers)
       await models.Controller.add({ idOnBus: address, serial, type: ControllerTypeNum[type] }, row.id);
-    converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass() }, record);
+    converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, record);
     converter.initConverter({ ...row, inSystem: true });
   }
 

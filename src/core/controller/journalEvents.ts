@@ -187,7 +187,14 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
   const { id, inverseDirection, utcTimeZone } = controller.props;
   const { type, flags, addrInBank, source, epochTime } = record;
   return {
-    ...{ cntrlId: id, code, isWeigandMode: controller.info.flags?.isWeigandMode ?? null, addrInBank, type, flags },
+    ...{
+      cntrlId: id,
+      code,
+      isWeigandMode: controller.info.flags?.isWeigandMode ?? null,
+      addrInBank,
+      type,
+      flags,
+    },
     time: epochTime,
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: utcTimeZone,
