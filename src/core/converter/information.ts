@@ -1,4 +1,4 @@
-import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import {
   type Bus,
   type Line,
@@ -80,19 +80,16 @@ export function getConverterFullInfoPack(
   serial: string | undefined,
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
-    const info = await getConverterFullInfo(bus.line, serial);
-    if (!isOk(info)) throw info;
-    const list = await getControllerListOrign(bus);
-    if (!isOk(list)) throw list;
-
+    const info = unwrap(await getConverterFullInfo(bus.line, serial));
+    const addresses = unwrap(await getControllerListOrign(bus)) ?? [];
     const controllers: ScanRecord[] = [];
-    for (const idOnBus of list.data ?? []) {
+    for (const idOnBus of addresses) {
       const passport = await getControllerInfoOrign(bus, idOnBus);
       if (!isOk(passport))
         log.console(SUB_MODULE, "GET_CONTROLLER_ORIGIN_INFO_ERROR", ` ADDR: [${idOnBus}] ${passport}`);
       controllers.push({ idOnBus, passport });
     }
-    return ok("Converter information read", { info: info.data, controllers });
+    return ok("Converter information read", { info, controllers });
   });
 }
 
