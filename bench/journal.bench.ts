@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { SystemLogClass } from "../src/core/sytemLogClass.ts";
 import { openModels } from "../src/models/database/open.ts";
-import { type Figure, median } from "./figure.ts";
+import type { Figure } from "./figure.ts";
 import { fillJournal } from "./support/journal.ts";
+import { holdOf, repeated, timeOf } from "./support/timing.ts";
 
 /** The journal grows for years. Reading, writing and trimming it must not become slow, nor hold up the doors. */
 export default async function measure(): Promise<Figure[]> {
@@ -46,24 +46,3 @@ const entry = {
   message: "Converter is connected",
   ip: "127.0.0.1",
 };
-
-async function repeated(rounds: number, measureOnce: () => Promise<number>): Promise<number> {
-  const values: number[] = [];
-  for (let round = 0; round < rounds; round++) values.push(await measureOnce());
-  return median(values);
-}
-
-async function timeOf(task: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await task();
-  return performance.now() - start;
-}
-
-/** The longest time for which the task held the event loop. */
-async function holdOf(task: () => Promise<unknown>): Promise<number> {
-  const loop = monitorEventLoopDelay({ resolution: 1 });
-  loop.enable();
-  await task();
-  loop.disable();
-  return loop.max / 1e6;
-}

@@ -14,6 +14,7 @@ export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export {
+  DEFAULT_MODE_PERIODS,
   getModeTimeZones,
   modePeriodsSignature,
   syncModeTimeZones,

@@ -1,9 +1,13 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
 import { ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
+import type { VantelClient } from "./vantelClient.ts";
 import { ControllerTypeNum } from "./vantelTypes.ts";
 
 // The driver reads them when it is loaded.
@@ -33,21 +37,17 @@ onBothEngines((database) => {
   });
 
   /** Adds the simulated converter with its controllers to the system, and begins to drive it. */
-  async function drive(line: Partial<LineRecord> = {}): Promise<void> {
+  async function drive(line: Partial<LineRecord> = {}, socket?: Socket): Promise<void> {
     const { models } = database;
-    const record = {
-      num: 1,
-      type: "TCP",
-      address: "127.0.0.1",
-      port: site.port,
-      client: "0.0.0.0",
-      ...line,
-    } as const;
+    const place = { type: "TCP", address: "127.0.0.1", port: site.port } as const;
+    const record = { num: 1, client: "0.0.0.0", ...place, ...line };
     const { address, port, type: connType } = record;
     const row = await models.Converter.table.insert({ address, port, connType, state: "ACTIVE" });
     for (const { address, serial, type } of site.controllers)
       await models.Controller.add({ idOnBus: address, serial, type: ControllerTypeNum[type] }, row.id);
-    converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, record);
+    const services = { models, accessGate: new AccessGateWayClass(models) };
+    converter = new ConvertorClass(services, record, undefined, socket);
+    if (socket) expect(await converter.assaignClient()).toMatchObject({ data: { serial: "00214" } });
     converter.initConverter({ ...row, inSystem: true });
   }
 
@@ -223,8 +223,74 @@ onBothEngines((database) => {
     expect(converter).toMatchObject({ status: "DISACTIVE", client: { connState: "DISCONNECTED" } });
 
     await converter.setState("active");
-    skip(31_000);
+    skip(4000);
     await waitForStatus("ONLINE");
     expect(records(2)).toEqual([]);
+  });
+
+  test("a converter that can't be reached is tried again, three times quickly and then with patience", async () => {
+    site.offline();
+    await drive();
+    const start = vi.spyOn(converter.client as VantelClient, "start");
+    for (const attempt of [1, 2, 3, 4]) {
+      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
+      skip(1001);
+    }
+    await delay(100);
+    expect(start).toHaveBeenCalledTimes(4);
+    skip(30_000);
+    await waitUntil(() => expect(start).toHaveBeenCalledTimes(5));
+    await site.online();
+  });
+
+  test("a changed address moves the line there at once", async () => {
+    site.offline();
+    const other = await startSite();
+    await drive({ port: other.port });
+    await waitForStatus("ONLINE");
+    await site.online();
+    expect(await converter.updateProps({ port: site.port, desc: "" })).toMatchObject({ status: "OK" });
+    skip(4000);
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(20));
+    await waitForStatus("ONLINE");
+    await other.stop();
+    expect(await database.models.Converter.table.findById(converter.props.id)).toMatchObject({
+      port: site.port,
+    });
+  });
+
+  test("a converter that dials in is driven over its latest connection", async () => {
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    const dialIn = async () => {
+      const accepted = once(server, "connection");
+      await site.dial("127.0.0.1", port);
+      const [socket] = await accepted;
+      return socket as Socket;
+    };
+    await drive({ type: "SERVER", port }, await dialIn());
+    await waitForStatus("ONLINE");
+
+    await converter.reinitClient(await dialIn());
+    await converter.client?.start();
+    await waitForStatus("OFFLINE");
+    skip(4000);
+    await waitForStatus("ONLINE");
+    expect(await openDoor(4682, "in")).toMatchObject({ status: "OK" });
+    server.close();
+  });
+
+  test("while another device sits on its port, a converter is left alone", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    expect(await converter.setDeviceMismatch("A1")).toMatchObject({ data: { changed: true } });
+    skip(60_000);
+    const asked = site.requests.length;
+    await delay(100);
+    expect(converter).toMatchObject({ status: "DISCONNECTED", client: { connState: "DISCONNECTED" } });
+    expect(site.requests).toHaveLength(asked);
+    expect(await converter.setDeviceMismatch()).toMatchObject({ data: { changed: true } });
+    await waitUntil(() => expect(converter.status).toBe("CONNECTED"));
   });
 });

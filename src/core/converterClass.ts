@@ -107,7 +107,6 @@ export class Convertor {
   private retire(): void {
     clearInterval(this.handlerTimer);
     this.polling?.end();
-    this.queue.refuseAwaited();
     this.controllersManager.stop();
   }
 
@@ -124,6 +123,7 @@ export class Convertor {
       if (connType !== undefined) this.line.type = connType;
       if (authKey !== undefined) this.line.authKey = authKey;
       await this.reinitClient();
+      this.reconnection.retryNow();
       return ok(`Update converter propd with id:[${id}] done successfully`, changes);
     } catch (error) {
       log.fault("UPDATE_PROPS", error);
@@ -228,7 +228,8 @@ export class Convertor {
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
-      if (this.props.state === "DISACTIVE") this.queue.refuseAwaited();
+      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
+      else this.polling?.end();
     }
     return stored;
   }

@@ -11,6 +11,8 @@ import { isSamePlace, Merge, type NewcomerProps, NOBODY } from "./deviceManager/
 import { ConverterPool } from "./deviceManager/pool.ts";
 import type { LineType } from "./vantelTypes.ts";
 
+export type { ConverterEntry } from "./deviceManager/pool.ts";
+
 const DEF_SERCH_INTEREVAL = 5000;
 const CONNECTION_INTERVAL = 5000;
 

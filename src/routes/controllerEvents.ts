@@ -2,7 +2,7 @@ import { ModuleLog } from "../core/moduleLog.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceTableRequest, idsOf, wholeNumber } from "./read.ts";
-import { answerTo, labelled, route } from "./route.ts";
+import { answerTo, labelled, reasonOf, route } from "./route.ts";
 import { createRouter } from "./router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
@@ -48,7 +48,7 @@ router.delete(
         log.report("CONTROLLER_EVENT_DELETE", "CONTROLLER_PROPS_GET_OK", found);
       }
       const deleted = await models.ControllerEvent.deleteAllEvents(id);
-      const { status: STATUS, message: MESSAGE } = deleted;
+      const { STATUS, MESSAGE } = reasonOf(deleted);
       return answerTo(
         deleted,
         {

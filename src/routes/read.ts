@@ -28,6 +28,11 @@ export function hasBody({ headers }: Request): boolean {
   return "transfer-encoding" in headers || Number(headers["content-length"]) > 0;
 }
 
+/** Where no body came, there is an empty record. */
+export function isEmpty(body: object): boolean {
+  return Object.keys(body).length === 0;
+}
+
 interface TableQuery {
   draw?: unknown;
   start?: unknown;

@@ -107,9 +107,15 @@ export function withStatus({ status, message }: BasicResponse): string {
   return `  STATUS: [${status}] MESSAGE: [${message}]`;
 }
 
-/** Each value behind its label, as the messages about devices have them. */
+/* The same for messages about devices: each value behind its label. */
+
 export function labelled(values: Record<string, unknown>): string {
   return Object.entries(values)
     .map(([label, value]) => ` ${label}: [${value}]`)
     .join("");
+}
+
+/** To be labelled, with what else the message names. */
+export function reasonOf({ status, message }: BasicResponse) {
+  return { STATUS: status, MESSAGE: message };
 }

@@ -123,7 +123,8 @@ onBothEngines((database) => {
       await manager.sync();
       expect(lap()).toBeUndefined();
       const silent = { idOnBus: 5, passport: failure("ERROR_PATH_NOT_FOUND", "") };
-      await manager.syncControllerListByScan([at(2, 4682), at(3, 77), silent]);
+      await manager.syncControllerListByScan([at(2, 4682), at(3, 77), silent, at(6, 0)]);
+      expect(manager.listMap.size).toBe(2);
       expect(find(4682)).toMatchObject({
         props: { id, idOnBus: 2 },
         info: { firmwareVersion: "3.7", idntifiersMaxQty: 488, identifiersQtyInMap: 0 },

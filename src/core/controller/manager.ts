@@ -80,7 +80,10 @@ export class ControllerManager {
   }
 
   /** Stores a controller. One that is stored already comes here from its former converter. */
-  add({ modePeriods, ...props }: AddedController): Promise<BasicResponse & { isNew?: boolean }> {
+  add({
+    modePeriods,
+    ...props
+  }: AddedController): Promise<BasicResponse<ControllerRow> & { isNew?: boolean }> {
     return this.inTurn(async () => {
       const { models } = this.services;
       const serial = props.serial && String(props.serial);
@@ -101,6 +104,14 @@ export class ControllerManager {
       const deleted = await this.services.models.Controller.delete(controllerId);
       if (isOk(deleted) && controllerId !== null) this.drop(controllerId);
       return deleted;
+    });
+  }
+
+  /** Forgets controllers that have gone to another converter, or out of the system. */
+  release(isGone: (controller: Controller) => boolean): Promise<void> {
+    return this.turns.take("list", async () => {
+      for (const controller of [...this.listMap.values()])
+        if (isGone(controller)) this.drop(controller.props.id);
     });
   }
 
@@ -133,13 +144,13 @@ export class ControllerManager {
   /** What the scan has learnt of it is shown at once. */
   private async listAdded(row: ControllerRow): Promise<Controller> {
     const states = await readStoredStates(this.services.models, [row.id]);
-    const others = [...this.listMap.values()].filter(({ props }) => props.id !== row.id);
-    const found = others.filter((one) => hasSerial(one, row.serial));
-    for (const { props } of found) this.drop(props.id);
+    const listed = [...this.listMap.values()];
+    const known = listed.filter((one) => hasSerial(one, row.serial));
+    for (const { props } of known) this.drop(props.id);
     // A row fresh from a request may hold a text.
     const address = wholeNumber(row.idOnBus);
-    const isTaken = others.some((one) => !found.includes(one) && one.props.idOnBus === address);
-    const info = found.find((one) => one.info.flags)?.info;
+    const isTaken = listed.some((one) => !known.includes(one) && one.props.idOnBus === address);
+    const info = known.find((one) => one.info.flags)?.info;
     return this.put(row, isTaken ? null : address, states.get(row.id), info);
   }
 

@@ -1,7 +1,9 @@
 import { wholeNumber } from "../../models/database/conditions.ts";
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import {
+  type AddedController,
   type Controller,
+  type ControllerManager,
   clearMemoryKeepSettings,
   getLockParams,
   type ImportOptions,
@@ -96,7 +98,7 @@ export class OperatorCommands {
     return ok(`${name} maintenance [${operation}] queued`, { controllerId, operation });
   }
 
-  async addController(props: unknown): Promise<BasicResponse> {
+  async addController(props?: AddedController): ReturnType<ControllerManager["add"]> {
     if (!props) return failure("ERROR_INVALID_PARAMETER", "Wrong incoming id value");
     return this.converter.controllersManager.add(props);
   }

@@ -2,6 +2,9 @@ import type { Controller } from "../controllerClass.ts";
 import type { Convertor } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
 
+/** What is known of a converter now. Its line can hold a key, which must not leave the server. */
+export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];
+
 /** Every converter that the server knows: those of the system, and those that were only found. */
 export class ConverterPool {
   /** By id. One that was only found has a temporary one. */
@@ -18,7 +21,6 @@ export class ConverterPool {
     return found;
   }
 
-  /** What is known of each. A line can hold a key, which must not leave the server. */
   getlist() {
     return Array.from(this.workList.values(), (converter) => {
       const { client, controllersManager, info, line, modeCheck, props } = converter;

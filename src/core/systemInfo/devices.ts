@@ -1,13 +1,13 @@
 /** The part of the device manager that is reported here. */
 export interface ConverterPool {
   getlist(): ConverterEntry[];
-  workList: Map<number, { controllersManager?: { listMap: Map<unknown, ControllerObject> } }>;
+  workList: ReadonlyMap<number, { controllersManager?: { listMap: ReadonlyMap<number, ControllerObject> } }>;
 }
 
 type ConverterEntry = Record<"info" | "props" | "line", object>;
 
 interface ControllerObject {
-  props: { id: number; serial: string | number | null; inSystem: boolean; state?: string | null };
+  props: { id: number; serial: unknown; inSystem: boolean; state?: unknown };
   status: string;
 }
 
