@@ -5,13 +5,11 @@ import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
 import { failure } from "../utils/response.ts";
 
+const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
-let manager: VantelDeviceMangager;
 
 beforeAll(async () => {
-  api = await serveApi();
-  manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
-  api.core.DeviceManager = manager;
+  api = await serveApi({ DeviceManager: manager });
   return async () => {
     await manager.stop();
     await api.close();
