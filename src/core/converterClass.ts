@@ -157,7 +157,7 @@ export class Convertor {
     this.info = info;
     if (!line) return;
     this.line = line;
-    if (this.client) this.client.props = line;
+    if (this.client) this.client.props = { ...line };
   }
 
   /** Asks a converter on a new line who it is. */
