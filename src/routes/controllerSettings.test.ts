@@ -30,12 +30,6 @@ async function addConverter(id: number): Promise<void> {
   await converter.loadControllers();
 }
 
-async function send(method: string, path: string, body?: object) {
-  const reply = await api.root.send(method, path, body);
-  const { messageCode, message, data } = reply.body as Record<string, unknown>;
-  return { status: reply.status, messageCode, message, data };
-}
-
 const times = { lockOpenTime: 5, waitForOpenTime: 2, waitForLoseTime: 7.5 };
 const zone = { days: 31, from: 3_600_000, to: 7_200_000, active: true, mode: 2 };
 const zones = [1, 2].map((number) => ({ number, ...zone }));
@@ -51,14 +45,14 @@ test.each([
   ["PUT", "/controller/1/replace", 500, "CONTROLLER_REPLACE_ERROR_INVALID_DATA"],
   ["GET", "/controller/1/modeZones", 500, "GET_MODE_TIME_ZONES_ERROR"],
 ])("%s %s answers %i %s", async (method, path, status, messageCode) => {
-  expect(await send(method, path)).toMatchObject({ status, messageCode });
+  expect(await api.send(method, path)).toMatchObject({ status, messageCode });
   expect(api.journal.at(-1)).toMatchObject({ user: "root", messageKey: messageCode });
 });
 
 test("the settings of a controller that can't be reached are stored all the same", async () => {
   const changes = { name: "Gate", utcTimeZoneId: "3", isInverseDirection: true, activeGeneralTime: false };
   const modes = { blockMode: "1", securMode: true };
-  const written = await send("PUT", "/controller/1/params", { ...changes, modes, lockTimeParams: times });
+  const written = await api.send("PUT", "/controller/1/params", { ...changes, modes, lockTimeParams: times });
   expect(written).toMatchObject({ messageCode: "CONTROLLER_PARAMS_UPDATE_OK", data: changes });
   expect(written.data).not.toHaveProperty("lockTimeParams");
   expect(api.journal.map(({ messageKey }) => messageKey)).toEqual([
@@ -70,28 +64,28 @@ test("the settings of a controller that can't be reached are stored all the same
     ...{ blockMode: 1, securMode: 1 },
   });
 
-  const read = await send("GET", "/controller/1/params");
+  const read = await api.send("GET", "/controller/1/params");
   expect(read).toMatchObject({ messageCode: "CONTROLLER_GET_OK", data: { ...changes, utcTimeZoneId: 3 } });
   expect(read.data).not.toHaveProperty("lockTimeParams");
   controller.lastLockParams = { ...times, readAt: 17 };
-  expect((await send("GET", "/controller/1/params")).data).toMatchObject({
+  expect((await api.send("GET", "/controller/1/params")).data).toMatchObject({
     ...{ lockTimeParams: times, lockTimeParamsStale: true, lockTimeParamsReadAt: 17 },
   });
 });
 
 test("only controllers that know block modes have mode zones and modes", async () => {
   const write = async (periods: object) =>
-    (await send("PUT", "/controller/1/modeZones", periods)).messageCode;
+    (await api.send("PUT", "/controller/1/modeZones", periods)).messageCode;
   expect(await write(zones)).toBe("UPDATE_MODE_TIME_ZONES_ERROR");
   Object.assign(controller.info, { subFlags: { hasBlockMode: true } });
   expect(await write([...zones, { number: 3, ...zone }])).toBe("UPDATE_MODE_TIME_ZONES_ERROR");
   expect(await write(zones)).toBe("UPDATE_MODE_TIME_ZONES_OK");
-  expect((await send("GET", "/controller/1/modeZones")).data).toEqual(zones);
+  expect((await api.send("GET", "/controller/1/modeZones")).data).toEqual(zones);
 
-  expect(await send("PUT", "/controller/1/mode", { blockMode: 7, securMode: false })).toMatchObject({
+  expect(await api.send("PUT", "/controller/1/mode", { blockMode: 7, securMode: false })).toMatchObject({
     messageCode: "CONTROLLER_SWITCH_MODE_ERROR",
   });
-  expect(await send("PUT", "/controller/1/mode", { blockMode: 2 })).toMatchObject({ status: 200 });
+  expect(await api.send("PUT", "/controller/1/mode", { blockMode: 2 })).toMatchObject({ status: 200 });
   expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode: 2, securMode: 0 });
 });
 
@@ -104,19 +98,19 @@ test("a controller in evacuation can be read, but not changed", async () => {
     ["mode", { blockMode: 0 }],
   ] as const) {
     const locked = { status: 423, messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } };
-    expect(await send("PUT", `/controller/1/${path}`, body)).toMatchObject(locked);
+    expect(await api.send("PUT", `/controller/1/${path}`, body)).toMatchObject(locked);
   }
-  expect(await send("GET", "/controller/1/params")).toMatchObject({ status: 200, data: { name } });
-  expect(await send("GET", "/controller/1/modeZones")).toMatchObject({ status: 200 });
+  expect(await api.send("GET", "/controller/1/params")).toMatchObject({ status: 200, data: { name } });
+  expect(await api.send("GET", "/controller/1/modeZones")).toMatchObject({ status: 200 });
   controller.fireState = 0;
 });
 
 test("a controller that is switched off shows it at once", async () => {
-  expect(await send("PUT", "/controller/1/state/0")).toMatchObject({
+  expect(await api.send("PUT", "/controller/1/state/0")).toMatchObject({
     messageCode: "CONTROLLER_SWITCH_STATE_OK",
   });
   expect(controller.status).toBe("DISACTIVE");
-  await send("PUT", "/controller/1/state/active");
+  await api.send("PUT", "/controller/1/state/active");
   expect(controller.status).toBe("OFFLINE");
 });
 
@@ -130,10 +124,10 @@ test("a device from another door takes over the name and the rights of the door 
   await addConverter(otherBus);
   expect(manager.converter.workList.get(otherBus)?.controllersManager.listMap.size).toBe(1);
 
-  expect(await send("PUT", "/controller/1/replace", { ...device, type: "G2" })).toMatchObject({
+  expect(await api.send("PUT", "/controller/1/replace", { ...device, type: "G2" })).toMatchObject({
     messageCode: "CONTROLLER_ADD_ERROR_INVALID_DATA",
   });
-  expect(await send("PUT", "/controller/1/replace", { id: 1, ...device, name: "Yard" })).toMatchObject({
+  expect(await api.send("PUT", "/controller/1/replace", { id: 1, ...device, name: "Yard" })).toMatchObject({
     messageCode: "CONTROLLER_REPLACE_OK",
   });
   expect(await models.Controller.table.find()).toMatchObject([
