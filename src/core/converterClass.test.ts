@@ -168,7 +168,9 @@ onBothEngines((database) => {
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
     expect(await late).toMatchObject({ status: "ERROR_TIMEOUT" });
+    expect(await Promise.race([converter.operation, "under way"])).toBe("under way");
     finish();
+    await converter.operation;
     expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
     expect(records(2)).toEqual([]);
   });
