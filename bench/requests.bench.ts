@@ -1,5 +1,6 @@
 import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
+import { timeOf } from "./support/timing.ts";
 
 const ROUNDS = 1000;
 
@@ -20,10 +21,4 @@ export default async function measure(): Promise<Figure[]> {
   } finally {
     await server.remove();
   }
-}
-
-async function timeOf(request: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await request();
-  return performance.now() - start;
 }

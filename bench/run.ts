@@ -6,6 +6,7 @@ import type { Figure } from "./figure.ts";
 
 process.env.ENV_FILE = "bench";
 process.env.LOG_LANGUAGE = "en";
+process.env.ROOT_INITIAL_PASSWORD = "root password";
 
 const wanted = process.argv.slice(2);
 const names = readdirSync(new URL(".", import.meta.url))

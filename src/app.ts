@@ -18,7 +18,7 @@ process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>"
 
 const languages = loadLanguages();
 const systemLog = new SystemLogClass(models);
-initResponseActionClass(systemLog);
+initResponseActionClass(systemLog, models);
 
 /** The one application object. It opens the database, assembles the HTTP pipeline and builds the services in order. */
 export class App {

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, describe, expect, test } from "vitest";
@@ -44,28 +44,29 @@ test("a second server on the same port says so and ends, the first goes on", asy
     });
 });
 
-test("a first start that was killed at any moment is made good by the next", async () => {
+test("a first start that was killed while it made the database is made good by the next", async () => {
   server = await TestServer.start();
-  await server.stop();
-  for (const moment of [900, 1100, 1300, 1600]) {
+  for (const moment of [0, 60, 200]) {
+    await server.stop();
     server.forget();
     const killed = server.spawn();
+    for await (const output of killed.stdout ?? []) if (String(output).includes("db dialect")) break;
     await delay(moment);
     killed.kill("SIGKILL");
-    await once(killed, "exit");
+    if (killed.signalCode === null) await once(killed, "exit");
     await server.start();
     await server.asRoot();
-    await server.stop();
   }
-});
+}, 90_000);
 
 test("the messages of the start are in the language of the log", async () => {
   server = await TestServer.start({ config: { LOG_LANGUAGE: "ru" } });
   expect(server.output).toContain("HTTP-приложение");
   expect(server.output).not.toContain("Перевод отсутствует");
   const folder = join(server.dataDir, "logs/SystemLog");
-  const [file = ""] = readdirSync(folder).filter((name) => name.endsWith(".log"));
-  await expect
-    .poll(() => readFileSync(join(folder, file), "utf8"), { timeout: 10_000 })
-    .toContain("HTTP-приложение");
+  const lines = () => {
+    const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".log")) : [];
+    return files.map((name) => readFileSync(join(folder, name), "utf8")).join("");
+  };
+  await expect.poll(lines, { timeout: 10_000 }).toContain("HTTP-приложение");
 });

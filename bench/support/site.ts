@@ -16,7 +16,7 @@ async function fill({ connection }: Models, table: string, quantity: number, col
     SELECT ${cells.map(([, value]) => value)} FROM numbers`);
 }
 
-/** Zones, controllers, and people with three cards each. */
+/** Zones, controllers, and people with three cards each, who follow the rules of their departments. */
 export async function fillSite(models: Models, people: number): Promise<void> {
   const line = {
     state: "'ACTIVE'",
@@ -32,7 +32,14 @@ export async function fillSite(models: Models, people: number): Promise<void> {
     ...{ converterId: 1, entityId: "1 + n % 50" },
   });
   await fill(models, "Employees", people, {
-    ...{ fullName: "'Person ' || n", accessTypeSource: "'allow'", inGroup: 0, isGuest: 0, state: 1 },
+    ...{ fullName: "'Person ' || n", accessTypeSource: "'department'", inGroup: 0, isGuest: 0, state: 1 },
+  });
+  await fill(models, "Departments", 50, {
+    ...{ name: "'Department ' || n", accessTypeSource: "'entity'", isFlexitime: 0, parentId: "n / 2" },
+  });
+  await fill(models, "DepartmentsHasEmployees", people, { employeeId: "n", departmentsId: "1 + n % 50" });
+  await fill(models, "Parameters", 50 * 50, {
+    ...{ departmentId: "1 + n % 50", entityId: "1 + n / 50 % 50", accessTypeSource: "'ever'" },
   });
   await fill(models, "Identifiers", 3 * people, {
     ...{ number: "printf('%012X', n)", active: 1, isGuest: 0, employeeId: `1 + n % ${people}` },

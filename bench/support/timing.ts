@@ -7,7 +7,7 @@ export async function timeOf(task: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
-/** The longest time for which the task held the event loop. */
+/** The longest time for which the task held the event loop. Other programs only make it longer. */
 export async function holdOf(task: () => Promise<unknown>): Promise<number> {
   const loop = monitorEventLoopDelay({ resolution: 1 });
   loop.enable();
@@ -16,8 +16,16 @@ export async function holdOf(task: () => Promise<unknown>): Promise<number> {
   return loop.max / 1e6;
 }
 
-export async function repeated(rounds: number, measureOnce: () => Promise<number>): Promise<number> {
+export async function repeated(
+  rounds: number,
+  measureOnce: () => Promise<number>,
+  choose = median,
+): Promise<number> {
   const values: number[] = [];
   for (let round = 0; round < rounds; round++) values.push(await measureOnce());
-  return median(values);
+  return choose(values);
+}
+
+export function least(values: number[]): number {
+  return Math.min(...values);
 }

@@ -16,7 +16,7 @@ export const isAutheenticated: RequestHandler = ({ path, method, user, core }, _
 
 /** In a fire the doors are opened by the system; nobody may command them from a browser. */
 export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {
-  if (!isLockedRoute(method, path) || !isFireMode(core)) return next();
+  if (!isLockedRoute(method, path) || !isFireMode(core.DeviceManager)) return next();
   const message = __ResponseAction.makeByProps("FIRE_MODE_CONTROL_LOCKED", {
     subModule: "FIRE_MODE_LOCK",
     user: user?.login || "-",

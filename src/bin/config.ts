@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Log } from "../utils/logger.ts";
 
 /**
@@ -105,6 +105,7 @@ function mergeInto(config: Config, stored: Config | undefined, log: Log): boolea
 function save(path: string, config: Config, log: Log): void {
   const draft = `${path}.new`;
   try {
+    mkdirSync(dirname(path), { recursive: true });
     writeFileSync(draft, JSON.stringify(config, null, "\t"), { mode: 0o600 });
     chmodSync(draft, 0o600);
     renameSync(draft, path);

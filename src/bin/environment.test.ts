@@ -11,8 +11,9 @@ let file: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "tessaro-config-"));
-  file = join(folder, "config.json");
-  process.env = { ...before, ENV_FILE: "build", APP_DATA_DIR: folder };
+  const dataDir = join(folder, "data");
+  file = join(dataDir, "config.json");
+  process.env = { ...before, ENV_FILE: "build", APP_DATA_DIR: dataDir };
   delete process.env.DB_DIR;
 });
 afterEach(() => {
@@ -60,6 +61,7 @@ test("the file wins over the environment, except for the database directory", ()
 });
 
 test("a file that is no JSON is left alone, and the defaults count", () => {
+  load();
   writeFileSync(file, "{ broken");
   load();
   expect(readFileSync(file, "utf8")).toBe("{ broken");

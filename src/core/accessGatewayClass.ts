@@ -1,44 +1,205 @@
-import { EventEmitter } from "node:events";
-import { type BasicResponse, failure } from "../utils/response.ts";
+import type { Models } from "../models/registry.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import { checkInHolder, findCard } from "./accessGateway/checkIn.ts";
+import { CodelessEvents } from "./accessGateway/codeless.ts";
+import { AGWEventGeneratorClass } from "./accessGateway/eventGenerator.ts";
+import { log } from "./accessGateway/log.ts";
+import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
+import { AccessWorkflow } from "./accessGateway/workflow.ts";
+import { nowText } from "./helpers.ts";
+import type { MessageKey } from "./systemLogMessage.ts";
+import { EventSource, EventType } from "./vantel_event_info.ts";
 
-/** A controller that went into evacuation by itself. */
-export interface FireAlarm {
-  controllerId: number;
-  serial: string | number | null;
-  reason: number;
-  reasonName: string;
-}
+export { AGWEventGeneratorClass } from "./accessGateway/eventGenerator.ts";
+export type { AccessEvent, FireAlarm, IncomingEvent, LastAccess } from "./accessGateway/types.ts";
 
-/** What happened at a door, as its controller tells it. */
-export interface IncomingEvent {
-  cntrlId: number;
-  code: string | null;
-  direction: number;
-  /** Epoch milliseconds. */
-  time: number;
-  type: { code: number; name?: string };
-  utcTimeZoneInfo: { id: number };
-  isWeigandMode: boolean | null;
-}
+const QUEUE_TICK_MS = 250;
+const INIT_RETRY_MS = 5000;
 
-/** Tells the rest of the server what happens at the doors. */
-export class AGWEventGeneratorClass extends EventEmitter {
-  static readonly EVENT_TYPES = Object.freeze({
-    AGW_ACCESS_EVENT: "AGW_ACCESS_EVENT",
-    AGW_FIRE_ALARM: "AGW_FIRE_ALARM",
-  });
+const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";
+const WITHOUT_EMPLOYEE = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
 
-  transmitFireAlarm(alarm: FireAlarm): void {
-    this.emit(AGWEventGeneratorClass.EVENT_TYPES.AGW_FIRE_ALARM, alarm);
-  }
-}
+/** A card is presented. All other events can have one, but need none. */
+const ofHolders: readonly number[] = [
+  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
+  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
+  EventType.EVENT_ENTER_SUCCESS,
+  EventType.EVENT_DUPLICATE_ENTER,
+];
 
-/** The way of every access event from the controllers into the access journal, which isn't there yet. */
+/** A door that was opened so is passed by somebody who presented no card. */
+const cardless: readonly number[] = [EventType.EVENT_OPENED_WITH_BUTTON, EventType.EVENT_OPENED_WITH_RS485];
+
+/**
+ * Through it every access event of the controllers becomes records of the access journal. It decides nothing: the
+ * controller has let people in or not, and here they get their names. One event is handled after the other, since
+ * some are understood only by the record before them.
+ */
 export class AccessGateWayClass {
   readonly eventTransmiter = new AGWEventGeneratorClass();
-  readonly isReady = false;
+  /** Where everybody was let in last, by the ids of the employees. */
+  readonly userMap = new Map<number, LastAccess>();
+  /** Until then the controllers keep their journals to themselves. */
+  isReady = false;
 
-  pushEvent(_event: IncomingEvent): BasicResponse {
-    return failure("ERROR_NOT_READY", "Access gateway is not ready");
+  private readonly eventQueue = new Set<IncomingEvent>();
+  private handlerMutex = false;
+  private timer: NodeJS.Timeout | undefined;
+  private readonly codeless = new CodelessEvents();
+  private readonly workflow: AccessWorkflow;
+
+  constructor(private readonly models: Models) {
+    this.workflow = new AccessWorkflow(models, this.eventTransmiter);
   }
+
+  /** Reads where everybody is, and tries again until that has worked. */
+  async init(): Promise<BasicResponse> {
+    const loaded = await attempt(() => this.loadLastAccesses());
+    if (isOk(loaded)) {
+      log.console("INIT", "ACCESS_GATE_WAY_INIT_OK");
+      this.isReady = true;
+      this.timer = setInterval(() => void this.queueHandler(), QUEUE_TICK_MS);
+    } else this.timer = setTimeout(() => void this.init(), INIT_RETRY_MS);
+    return loaded;
+  }
+
+  stop(): void {
+    this.isReady = false;
+    clearTimeout(this.timer);
+  }
+
+  pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {
+    log.trace("PUSH_EVENT", "PUSH_EVENT_INFO", () => description(event));
+    if (!this.isReady) {
+      log.console("PUSH_EVENT", "PUSH_EVENT_INFO_ERROR");
+      return failure("ERROR_NOT_READY", "Access gateway not ready.", event);
+    }
+    this.eventQueue.add({ ...event });
+    log.trace("PUSH_EVENT", "PUSH_EVENT_INFO_OK");
+    return ok("Push done successfully.", event);
+  }
+
+  private async loadLastAccesses(): Promise<BasicResponse> {
+    const done = ok("Init last event to queue done. Set ready flag.");
+    const { AccessGateWayEvent, Employee, PassPoint } = this.models;
+    const employees = await Employee.readShortData();
+    if (employees.status === "ERROR_NOT_FOUND") {
+      log.console("INIT", "EMPLOYEES_GET_ERROR_NOT_FOUND", "", "INFO");
+      return done;
+    }
+    if (!isOk(employees)) {
+      log.console("INIT", "EMPLOYEES_GET_ERROR", ` STATUS:  [${employees.status}]`);
+      return failure("UNEXPTED_ERROR", employees.message);
+    }
+    const records = await AccessGateWayEvent.getLastEventByWorker(employees.data.map(({ id }) => id));
+    if (!isOk(records)) {
+      log.console("INIT", "EMPLOYEE_LAST_EVENT_ERROR", ` STATUS:  [${records.status}]`);
+      return done;
+    }
+    const points = new Map(unwrap(await PassPoint.readAll()).map((point) => [point.id, point]));
+    for (const record of records.data) {
+      const point = points.get(record.passPointId ?? 0);
+      const exitZone =
+        point?.outsideEntitysId === null && record.direction === EventSource.EVENT_SOURCE_OUTSIDE;
+      if (record.employeeId !== null) this.userMap.set(record.employeeId, { ...record, exitZone });
+    }
+    return done;
+  }
+
+  private async queueHandler(): Promise<void> {
+    if (this.handlerMutex || this.eventQueue.size === 0) return;
+    this.handlerMutex = true;
+    progress("QUEUE_HANDLER_START");
+    try {
+      // What comes in meanwhile is reached too.
+      for (const event of this.eventQueue) {
+        this.eventQueue.delete(event);
+        await this.handle(event);
+        progress("QUEUE_HANDLER_END_EVENT");
+      }
+    } catch (error) {
+      log.fault("QUEUE_HANDLER", error);
+    } finally {
+      this.handlerMutex = false;
+    }
+  }
+
+  private async handle(event: IncomingEvent): Promise<void> {
+    const { code } = event.type;
+    if (code === EventType.EVENT_ENTER_SUCCESS && (await this.isOpenedWithoutCard(event.cntrlId)))
+      await this.eventEnvokedWithotWorkerHandler({ ...event, code: null });
+    else if (ofHolders.includes(code)) await this.eventEnvokedWithWorkerHandler(event);
+    else await this.eventEnvokedWithotWorkerHandler(event);
+  }
+
+  private async isOpenedWithoutCard(controllerId: number): Promise<boolean> {
+    const last = await this.models.AccessGateWayEvent.getLastEventByController(controllerId);
+    return isOk(last) && cardless.includes(last.data.type);
+  }
+
+  private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<void> {
+    progress("QUEUE_HANDLER_WITH_WORKER");
+    const { code, cntrlId, isWeigandMode, type } = event;
+    if (code === null) return this.codeless.add(cntrlId);
+    const { refusal, ...presented } = await checkInHolder(this.models, code, isWeigandMode);
+    if (refusal) reportRefusal(event, presented, refusal);
+    const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
+    if (refusal && !isUnlocked) return;
+
+    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented));
+    if (!isOk(written)) {
+      log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
+      log.fault(WITH_EMPLOYEE, written.message);
+    } else if (presented.emploeeProps && isUnlocked) {
+      for (const record of written.data) this.remember(presented.emploeeProps.id, record, code);
+    }
+  }
+
+  private async eventEnvokedWithotWorkerHandler(event: IncomingEvent): Promise<void> {
+    progress("QUEUE_HANDLER_WITHOUT_WORKER");
+    const presented = await findCard(this.models, event, description(event));
+    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented));
+    if (isOk(written)) log.trace(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_OK", () => description(event));
+    else {
+      const details = ` ID: [${event.cntrlId}] MESSAGE: [${written.message}] `;
+      log.console(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_ERROR", details);
+    }
+  }
+
+  private remember(employeeId: number, record: LastAccess, code: string): void {
+    this.userMap.set(employeeId, record);
+    const place = `CONTROLLER ID: [${record.cntrlId}] DIRECTION: [${record.direction}]`;
+    const details = ` CODE: [${code}] EMPLOEE: [${employeeId}] ${place}`;
+    log.trace(WITH_EMPLOYEE, "ACCESS_INVOKE_INFO", () => details);
+  }
+}
+
+function progress(key: MessageKey): void {
+  log.trace("QUEUE_HANDLER", key, () => ` TIME: [${nowText()}]`);
+}
+
+function accessEvent({ type, utcTimeZoneInfo, ...event }: IncomingEvent, presented: Presented): AccessEvent {
+  const { cntrlId, code, direction, time } = event;
+  const fields = { cntrlId, code, direction, time, type: type.code, utcTimeZoneId: utcTimeZoneInfo.rowId };
+  return { ...fields, ...presented };
+}
+
+/** A journal that was read late can bring thousands of cards without a holder, so these go to the console alone. */
+function reportRefusal(event: IncomingEvent, { identProps }: Presented, refusal: BasicResponse): void {
+  const { code, cntrlId, direction } = event;
+  const { status, message } = refusal;
+  if (identProps && !identProps.employeeId) {
+    const details = ` CODE: [${code}] CONTROLLER: [${cntrlId}] DIRECTION: [${direction}]`;
+    log.console("CHECKIN_CODE", "IDENTIFIER_NO_EMPLOYEE_INFO", details);
+    return;
+  }
+  const subject = ` CODE: [${code}] EMPLOYEE: [${identProps?.employeeId ?? "not set"}]`;
+  const place = ` CONTROLLER [${cntrlId}] DIRECTION: [${direction}]`;
+  const details = `${subject}${place} STATUS: [${status}] MESSAGE: [${message}]`;
+  log.report("CHECKIN_CODE", "CHECK_EMPLOYEE_ERROR", details);
+}
+
+function description({ type, code, cntrlId, direction }: IncomingEvent): string {
+  const name = type.name ?? "not type";
+  return `  TYPE: [${name}] CODE: [${code}] CONTROLLER: [${cntrlId}] DIRECTION: [${direction}] `;
 }

@@ -1,11 +1,34 @@
-/** While the site is in fire mode, equipment is commanded by the doors' own fire logic, not over HTTP. */
+/**
+ * In a fire the doors are held open. An operator's command would take one out of the evacuation, and leave it locked
+ * afterwards.
+ */
+import { RouteMatcher } from "../utils/routeMatcher.ts";
 
-export function isLockedRoute(_method: string, _path: string): boolean {
-  return false;
+/** What commands equipment, or takes it out of reach of the evacuation. Leaving fire mode must stay possible. */
+export const LOCKED_ROUTES = [
+  ["POST", "/converter/:convId/controller/:cntrlId/door"],
+  ["PUT", "/controller/:id/params"],
+  ["PUT", "/controller/:id/mode"],
+  ["PUT", "/controller/:id/modeZones"],
+  ["PUT", "/controller/:id/state/:state"],
+  ["PUT", "/controller/:id/replace"],
+  ["DELETE", "/converter/:convId/controller/:cntrlId"],
+  ["POST", "/converter/:id/state"],
+  ["PUT", "/converter/:id"],
+  ["PUT", "/converter/:id/replace"],
+  ["DELETE", "/converter/:id"],
+] as const;
+
+const lockedRoutes = new RouteMatcher<true>();
+for (const [method, path] of LOCKED_ROUTES) lockedRoutes.add(method, path, true);
+
+export function isLockedRoute(method?: string | null, path?: string | null): boolean {
+  if (!method || !path) return false;
+  return lockedRoutes.find(method.toUpperCase(), path.replace(/(?<=.)\/$/, "")) ?? false;
 }
 
-export function isFireMode(_deviceManager: unknown): boolean {
-  return false;
+export function isFireMode(deviceManager: { getMode(): string } | null | undefined): boolean {
+  return deviceManager?.getMode() === "FIRE";
 }
 
 /** Whether the controller itself reports evacuation. */

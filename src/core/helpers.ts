@@ -9,6 +9,11 @@ export function timeDiff(first: number, second: number, target: number): boolean
   return Math.abs(first - second) >= target;
 }
 
+/** The server's time of day down to the millisecond, for lines that tell how long something takes. */
+export function nowText(now = new Date()): string {
+  return `${now.toTimeString().slice(0, 8)}:${String(now.getMilliseconds()).padStart(3, "0")}`;
+}
+
 export function getRandomId(min: number, max: number): number {
   return min + Math.floor(Math.random() * (max - min));
 }

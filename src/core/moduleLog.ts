@@ -8,12 +8,13 @@ const USER = "core";
 export class ModuleLog {
   constructor(readonly module: string) {}
 
-  /** To the console and the daily file. */
-  console(subModule: string, key: MessageKey, details = ""): void {
-    __ResponseAction.consoleLog(key, this.entry(subModule, SystemMessage[key].message + details));
+  /** To the console and the daily file, in special cases at another level than the catalogue's. */
+  console(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
+    const entry = this.entry(subModule, SystemMessage[key].message + details);
+    __ResponseAction.consoleLog(key, { ...entry, facility });
   }
 
-  /** To the system journal, in special cases at another level than the catalogue's. */
+  /** To the system journal, likewise. */
   journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
     const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: USER });
     message.updateMessage(message.message + details);

@@ -1,4 +1,5 @@
-import type { ConverterPool } from "./systemInfo/devices.ts";
+import type { AccessGateWayClass } from "./accessGatewayClass.ts";
+import type { VantelDeviceMangager } from "./deviceManager.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -9,6 +10,7 @@ export interface Core {
   SystemLogHandler?: SystemLogClass;
   SytemSettings?: SytemSettingsClass;
   SystemUser?: SystemUserClass;
+  AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
-  DeviceManager?: { readonly converter: ConverterPool };
+  DeviceManager?: VantelDeviceMangager;
 }

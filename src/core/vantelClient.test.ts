@@ -60,7 +60,7 @@ const lines: Record<string, () => Promise<VantelClient>> = {
   },
 };
 
-async function ask(cmd: number, opCode: number, addr: number, payload: number[], timeout?: number) {
+async function ask(cmd: number, opCode: number, addr: number, payload: number[], timeout = 5000) {
   const id = getRandomPacketIdInt();
   const request = new VantelOutgoingPacket(cmd, { headerByte: HEADER_BYTE, id, opCode, addr, payload });
   const { payload: reply } = await line.write(request.getGenericFormat(), true, timeout, replyTo(id));

@@ -338,6 +338,7 @@ export class Controller extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
+  /** Moves all controllers of a converter to another one, or none. */
   replaceConverter(
     oldId: Maybe<number>,
     newId: Maybe<number>,
@@ -345,12 +346,14 @@ export class Controller extends ExchangeableModel<Columns> {
     return attempt<UpdateResult | undefined>(async () => {
       if (oldId == null || newId == null) return wrongIncomingData(oldId, newId);
       const done = "Update converterId to controller done successfully";
-      const quantity = await this.table.count({ converterId: oldId });
-      if (quantity === 0) return ok(done);
-      const changed = await this.table.update({ converterId: newId }, { converterId: oldId });
-      if (changed !== quantity)
-        return failure("ERROR_INVALID_DATA", "Switch converterId to controller done with errors", [changed]);
-      return ok(done, [changed]);
+      return this.table.connection.transaction(async () => {
+        const quantity = await this.table.count({ converterId: oldId });
+        if (quantity === 0) return ok(done);
+        const changed = await this.table.update({ converterId: newId }, { converterId: oldId });
+        if (changed !== quantity)
+          throw failure("ERROR_INVALID_DATA", "Switch converterId to controller done with errors", [changed]);
+        return ok(done, [changed]);
+      });
     }, reduceModelResponse);
   }
 

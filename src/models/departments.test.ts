@@ -70,7 +70,7 @@ onBothEngines((database) => {
     expect(await Employee.deleteDepartment(id)).toMatchObject({ status: "ERROR", data: [] });
   });
 
-  test("a member whose new rule can't be written keeps his old ones, and nobody hears of it", async () => {
+  test("a member whose new rule can't be written keeps the old ones, and nobody hears of it", async () => {
     const { Employee, Parameter } = models;
     const id = await add("Office");
     const employeeId = await addMember("Anna", "department", id);

@@ -101,7 +101,7 @@ onBothEngines((database, dialect) => {
     expect(heard.take()).toEqual([]);
   });
 
-  test("somebody's records hold his cards, his rules and his departments with theirs", async () => {
+  test("a person's records hold cards, rules and departments with theirs", async () => {
     const { Entity, Identifier, Parameter } = models;
     const zone = await Entity.table.insert({ name: "Office", state: 1 });
     const removed = await Entity.table.insert({ name: "Old yard", state: 2 });

@@ -1,6 +1,7 @@
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { insertSite } from "../../test/support/site.ts";
+import { ResponseActionClass } from "../core/responseAction.ts";
 import type { Models } from "./registry.ts";
 
 onBothEngines((database) => {
@@ -48,6 +49,18 @@ onBothEngines((database) => {
       data: [],
     });
     expect(await EmployeeLog.read(1, { limit: 1 })).toMatchObject({ status: "ERROR_INVALID_PARAMETER" });
+  });
+
+  test("the logging front writes into both", async () => {
+    const front = new ResponseActionClass({ push: () => {}, pushToDb: () => {} }, database.models);
+    front.employeeLog("EMPLOYEE_ADD_OK", {}, "anna", 1);
+    front.identifierLog("IDENTIFIER_ADD_OK", {}, 1, "boris", 0);
+    await vi.waitFor(async () => {
+      expect(await EmployeeLog.read(1, page)).toMatchObject({ data: { data: [{ user: "anna" }] } });
+      expect(await IdentifierLog.read(1, page)).toMatchObject({
+        data: { data: [{ user: "boris", employee: { id: null } }] },
+      });
+    });
   });
 
   test("names the person whose card it was then", async () => {

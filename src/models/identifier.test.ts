@@ -139,7 +139,7 @@ onBothEngines((database) => {
     expect(await Identifier.read()).toMatchObject({ data: [{ active: 0 }, { active: 1 }] });
   });
 
-  test("somebody who leaves loses all his cards at once", async () => {
+  test("whoever leaves loses all cards at once", async () => {
     const ids = [await add("1", { employeeId: 1 }), await add("2", { employeeId: 1, active: 2 })];
     const other = await add("3");
     expect(await Identifier.deleteWorker(1)).toMatchObject({ status: "OK", data: 2 });

@@ -12,7 +12,12 @@ import { MAX_IDENTIFIER_BYTES_QTY, storedNumber } from "./identifier/number.ts";
 import { IdentifierQueries } from "./identifier/queries.ts";
 
 export type { IdentifierRow } from "./identifier/columns.ts";
-export type { IdentifierRecord, IdentifiersQuery, KnownNumber } from "./identifier/queries.ts";
+export {
+  columnsWithoutPin,
+  type IdentifierRecord,
+  type IdentifiersQuery,
+  type KnownNumber,
+} from "./identifier/queries.ts";
 
 /** Whether a card is switched on: also as a plain yes or no. */
 type Activity = number | boolean | null;

@@ -18,17 +18,11 @@ onBothEngines((database) => {
 
   test("an owner has one rule for a zone, and one for all zones", async () => {
     const schedule = { accessTypeSource: "schedule", activePeriodMask: 5, isWorkZone: "yes" };
+    for (const place of [everywhere, ofDepartment]) await Parameter.changeAccess({ ...place, ...schedule });
     const results = await Promise.all(
-      [everywhere, inZone, ofDepartment, inZone].map((place) =>
-        Parameter.changeAccess({ ...place, ...schedule }),
-      ),
+      [inZone, inZone].map((place) => Parameter.changeAccess({ ...place, ...schedule })),
     );
-    expect(results).toMatchObject([
-      { data: everywhere },
-      { data: inZone },
-      { data: ofDepartment },
-      { data: [1] },
-    ]);
+    expect(results).toMatchObject([{ data: inZone }, { data: [1] }]);
     await Parameter.changeAccess({ ...inZone, accessTypeSource: "never", isWorkZone: "no" });
     expect(await Parameter.getByEmployee(1)).toMatchObject({
       data: [

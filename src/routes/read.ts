@@ -11,6 +11,13 @@ export function idOf(value: unknown): number {
   return wholeNumber(value) ?? 0;
 }
 
+/** Ids joined by commas; whatever can't be one is left out. */
+export function idsOf(value: unknown): number[] {
+  return String(value)
+    .split(",")
+    .flatMap((id) => wholeNumber(id) ?? []);
+}
+
 export function cookieOf({ headers }: Request, name: string): string | undefined {
   const start = `${name}=`;
   const cookie = headers.cookie?.split(/; */).find((pair) => pair.startsWith(start));
@@ -21,13 +28,18 @@ export function hasBody({ headers }: Request): boolean {
   return "transfer-encoding" in headers || Number(headers["content-length"]) > 0;
 }
 
+/** Where no body came, there is an empty record. */
+export function isEmpty(body: object): boolean {
+  return Object.keys(body).length === 0;
+}
+
 interface TableQuery {
   draw?: unknown;
   start?: unknown;
   length?: unknown;
   search?: { value?: unknown };
   order?: Record<number, { column?: string; dir?: unknown } | undefined>;
-  columns?: Record<string, { data?: unknown } | undefined>;
+  columns?: Record<string, { data?: unknown; name?: unknown } | undefined>;
 }
 
 /**
@@ -35,15 +47,38 @@ interface TableQuery {
  * only the first sort column counts. `draw` goes back as it came: by it the table knows which request is answered.
  */
 export function tableRequest(query: Request["query"], sortable: ReadonlyMap<unknown, string>) {
-  const { draw, start, length, search, order, columns }: TableQuery = query;
+  const { order, columns }: TableQuery = query;
   const { column = "", dir } = order?.[0] ?? {};
   const sortedBy = sortable.get(columns?.[column]?.data);
   const terms: [column: string, direction: string][] = sortedBy ? [[sortedBy, String(dir)]] : [];
+  return { ...pageOf(query), order: terms };
+}
+
+/**
+ * The same for the tables of the devices. They sort by the names of their columns, and refuse one that `sortable`
+ * doesn't know; without a start or a length they ask for no rows.
+ */
+export function deviceTableRequest<Key>(query: Request["query"], sortable: ReadonlyMap<unknown, Key>) {
+  const { draw, limit, offset, whereLike } = pageOf(query);
+  const { order, columns }: TableQuery = query;
+  const [first] = Object.values(order ?? {});
+  const terms: [key: Key, direction: string][] = [];
+  if (first) {
+    const name = columns?.[first.column ?? ""]?.name;
+    const key = sortable.get(name);
+    if (key === undefined) throw new Error(`The table can't be sorted by [${name}]`);
+    terms.push([key, String(first.dir)]);
+  }
   return {
     draw,
-    limit: wholeNumber(length),
-    offset: wholeNumber(start),
+    whereLike,
     order: terms,
-    whereLike: typeof search?.value === "string" ? search.value : "",
+    limit: offset === undefined ? 0 : (limit ?? 0),
+    offset: offset ?? 0,
   };
+}
+
+function pageOf({ draw, start, length, search }: TableQuery) {
+  const whereLike = typeof search?.value === "string" ? search.value : "";
+  return { draw, limit: wholeNumber(length), offset: wholeNumber(start), whereLike };
 }

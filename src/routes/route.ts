@@ -106,3 +106,16 @@ export function because({ message }: BasicResponse): string {
 export function withStatus({ status, message }: BasicResponse): string {
   return `  STATUS: [${status}] MESSAGE: [${message}]`;
 }
+
+/* The same for messages about devices: each value behind its label. */
+
+export function labelled(values: Record<string, unknown>): string {
+  return Object.entries(values)
+    .map(([label, value]) => ` ${label}: [${value}]`)
+    .join("");
+}
+
+/** To be labelled, with what else the message names. */
+export function reasonOf({ status, message }: BasicResponse) {
+  return { STATUS: status, MESSAGE: message };
+}

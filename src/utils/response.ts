@@ -41,6 +41,12 @@ export function isOk<T>(result: BasicResponse<T>): result is BasicResponse<T> & 
   return result.status === "OK";
 }
 
+/** The payload of a successful result. Any other is thrown, and becomes the answer of the `attempt` around it. */
+export function unwrap<T>(result: BasicResponse<T>): T {
+  if (!isOk(result)) throw result;
+  return result.data;
+}
+
 /** A caught value as a result. A thrown `BasicResponse` is that very result. */
 export class BasicResponseFromError extends BasicResponse<never> {
   constructor(caught: unknown) {

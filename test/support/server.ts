@@ -77,9 +77,11 @@ export class TestServer {
   }
 
   async stop(): Promise<void> {
-    if (!this.process || this.process.exitCode !== null) return;
-    this.process.kill();
-    await once(this.process, "exit");
+    const running = this.process;
+    this.process = undefined;
+    if (!running || running.exitCode !== null) return;
+    running.kill();
+    await once(running, "exit");
   }
 
   async remove(): Promise<void> {

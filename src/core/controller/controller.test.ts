@@ -33,7 +33,7 @@ onBothEngines((database) => {
     const { id: converterId } = await models.Converter.table.insert(line);
     const fields = { type: "W-2T Net", serial: "4682", idOnBus: 2, inverseDirection: false, state: "ACTIVE" };
     const row = await models.Controller.table.insert({ ...fields, converterId, utcTimeZoneId: 18 });
-    const services = { models, accessGate: new AccessGateWayClass() };
+    const services = { models, accessGate: new AccessGateWayClass(models) };
     controller = new Controller({ ...row, inSystem: true }, services);
   });
 
@@ -90,6 +90,19 @@ onBothEngines((database) => {
       await controller.switchState(1);
       expect(controller.status).toBe("OFFLINE");
     });
+  });
+
+  test("makes up cards for trials until it is stopped", () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearTimeout"] });
+    vi.stubEnv("TEST_ACCSESS_EVENT_INTERVAL", "500");
+    const { props, services } = controller;
+    const pushEvent = vi.spyOn(services.accessGate, "pushEvent");
+    const tried = new Controller({ id: props.id, serial: "4682", inSystem: true }, services);
+    vi.unstubAllEnvs();
+    vi.advanceTimersByTime(1000);
+    tried.stop();
+    vi.advanceTimersByTime(1000);
+    expect(pushEvent).toHaveBeenCalledTimes(2);
   });
 
   test("a busy mark belongs to whoever set it", () => {

@@ -1,7 +1,9 @@
+import type { ControllerRow } from "../../models/controller.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import type { JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
@@ -71,6 +73,14 @@ export class Controller {
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
+  /* Journal reading */
+  /** A card number that waits for the record of what happened with the card. */
+  pendingKeyNumberEvent: JournalRecord | null = null;
+  /** The card that the next events belong to. */
+  lastCardCodeInBatch: string | null = null;
+  /** The controller's own pointer when it was last reported to differ from ours. */
+  lastEventPointerMismatch: number | null = null;
+
   /* Card and time-zone writing */
   readonly resources: Resources;
   readonly clearFlags: ClearFlagsClass;
@@ -110,13 +120,13 @@ export class Controller {
   }
 
   /**
-   * Begins anew with the row as it is now, after the line was lost. Whatever waits to be written outlives this, and
-   * so does an evacuation.
+   * Begins anew with the row as it is now, after the line was lost: off the bus until a scan finds it again. Whatever
+   * waits to be written outlives this, and so does an evacuation.
    */
-  renew(fields: ControllerFields): void {
+  renew(row: ControllerRow): void {
     const { modePeriods, eventQty, utcTimeZone } = this.props;
-    const kept = { modePeriods, eventQty };
-    this.props = new ControllerProps({ ...fields, ...kept }, this.services.models, utcTimeZone);
+    const fields = { ...row, idOnBus: null, inSystem: true, modePeriods, eventQty };
+    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());

@@ -51,7 +51,7 @@ onBothEngines((database) => {
     return (await models.Controller.table.insert({ ...row, ...fields })).id;
   };
   const newManager = () =>
-    new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass() });
+    new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass(models) });
   const find = (serial: string | number) =>
     [...manager.listMap.values()].find(({ props }) => String(props.serial) === String(serial)) as Controller;
   const lap = () => manager.getNextActiveController()?.props.serial;
@@ -123,7 +123,8 @@ onBothEngines((database) => {
       await manager.sync();
       expect(lap()).toBeUndefined();
       const silent = { idOnBus: 5, passport: failure("ERROR_PATH_NOT_FOUND", "") };
-      await manager.syncControllerListByScan([at(2, 4682), at(3, 77), silent]);
+      await manager.syncControllerListByScan([at(2, 4682), at(3, 77), silent, at(6, 0)]);
+      expect(manager.listMap.size).toBe(2);
       expect(find(4682)).toMatchObject({
         props: { id, idOnBus: 2 },
         info: { firmwareVersion: "3.7", idntifiersMaxQty: 488, identifiersQtyInMap: 0 },
@@ -160,7 +161,7 @@ onBothEngines((database) => {
     test("never takes a stored id for a found controller", async () => {
       const others = Array.from({ length: 189 }, (_, index) => store(`other ${index}`, { id: 260 + index }));
       await Promise.all(others);
-      manager = new ControllerManager(-1, { models, accessGate: new AccessGateWayClass() });
+      manager = new ControllerManager(-1, { models, accessGate: new AccessGateWayClass(models) });
       await manager.syncControllerListByScan([at(2, 1), at(3, 2), at(4, 3)]);
       expect([1, 2, 3].map((serial) => find(serial).props.id)).toEqual([449, 1_000_000, 1_000_001]);
     });
@@ -208,7 +209,7 @@ onBothEngines((database) => {
       const { id } = await models.Identifier.table.insert({ number: "0000001A2B3C" });
       await models.ControllerAction.table.insert({ ...card, controllerId, identifierId: id });
       const { id: here } = await models.Converter.table.insert(line);
-      manager = new ControllerManager(here, { models, accessGate: new AccessGateWayClass() });
+      manager = new ControllerManager(here, { models, accessGate: new AccessGateWayClass(models) });
       const added = await manager.add({ serial: "1", type: "W-2T Net", idOnBus: 3 });
       expect(added.isNew).toBe(false);
       expect(find(1).resources.identifiersActionsList.actions).toHaveLength(1);

@@ -1,4 +1,3 @@
-import { Op } from "sequelize";
 import type { ControllerRow, NewController } from "../../models/controller.ts";
 import { wholeNumber } from "../../models/database/conditions.ts";
 import type { ModePeriod } from "../../models/modePeriods.ts";
@@ -6,27 +5,19 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { Turns } from "../../utils/turns.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { __SystemSettings } from "../global.ts";
-import { getRandomId } from "../helpers.ts";
 import { ModuleLog } from "../moduleLog.ts";
+import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
-import type { ControllerFields } from "./props.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
 import { invokeClearAllresources } from "./synchronisation.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
-/** What controllers that aren't stored have for an id: one of these, or a high one once they are used up. */
-const TEMPORARY_IDS = Array.from({ length: 190 }, (_, index) => 260 + index);
-const FIRST_HIGH_ID = 1_000_000;
-
 const log = new ModuleLog("CONTROLLER_MANAGER");
 
 /** A controller to be stored, with the times of day at which it switches its mode. */
 export type AddedController = NewController & { modePeriods?: Partial<ModePeriod>[] };
-
-type StoredFields = Omit<ControllerRow, "idOnBus"> & Pick<ControllerFields, "idOnBus">;
-type Known = StoredState & { info: ControllerInfo };
 
 /** The controllers of one converter: those of the system, and those that a scan has found. */
 export class ControllerManager {
@@ -89,7 +80,10 @@ export class ControllerManager {
   }
 
   /** Stores a controller. One that is stored already comes here from its former converter. */
-  add({ modePeriods, ...props }: AddedController): Promise<BasicResponse & { isNew?: boolean }> {
+  add({
+    modePeriods,
+    ...props
+  }: AddedController): Promise<BasicResponse<ControllerRow> & { isNew?: boolean }> {
     return this.inTurn(async () => {
       const { models } = this.services;
       const serial = props.serial && String(props.serial);
@@ -113,6 +107,14 @@ export class ControllerManager {
     });
   }
 
+  /** Forgets controllers that have gone to another converter, or out of the system. */
+  release(isGone: (controller: Controller) => boolean): Promise<void> {
+    return this.turns.take("list", async () => {
+      for (const controller of [...this.listMap.values()])
+        if (isGone(controller)) this.drop(controller.props.id);
+    });
+  }
+
   private inTurn<T>(...operation: Parameters<typeof attempt<T>>): Promise<BasicResponse<T>> {
     return this.turns.take("list", () => attempt(...operation));
   }
@@ -120,41 +122,41 @@ export class ControllerManager {
   private async load(): Promise<void> {
     const { models } = this.services;
     const rows = await models.Controller.table.find({ where: { converterId: this.converterId } });
-    const isListed = ({ id }: ControllerRow) => this.listMap.get(id)?.props.inSystem === true;
+    const ids = rows.map(({ id }) => id);
+    const isListed = (id: number) => this.listMap.get(id)?.props.inSystem === true;
     const states = await readStoredStates(
       models,
-      rows.filter((row) => !isListed(row)).map(({ id }) => id),
+      ids.filter((id) => !isListed(id)),
     );
 
-    const stored = new Map(rows.map((row) => [row.id, row]));
     for (const controller of this.listMap.values()) {
       const { id, inSystem } = controller.props;
-      const isOver = inSystem ? !stored.has(id) : rows.some(({ serial }) => hasSerial(controller, serial));
+      const isOver = inSystem ? !ids.includes(id) : rows.some(({ serial }) => hasSerial(controller, serial));
       if (isOver) this.drop(id);
     }
     for (const row of rows) {
       const state = states.get(row.id);
-      if (state) this.put({ ...row, idOnBus: null }, state);
-      else this.listMap.get(row.id)?.renew({ ...row, idOnBus: null, inSystem: true });
+      if (state) this.put(row, null, state);
+      else this.listMap.get(row.id)?.renew(row);
     }
   }
 
   /** What the scan has learnt of it is shown at once. */
   private async listAdded(row: ControllerRow): Promise<Controller> {
     const states = await readStoredStates(this.services.models, [row.id]);
-    const others = [...this.listMap.values()].filter(({ props }) => props.id !== row.id);
-    const found = others.filter((one) => hasSerial(one, row.serial));
-    for (const { props } of found) this.drop(props.id);
+    const listed = [...this.listMap.values()];
+    const known = listed.filter((one) => hasSerial(one, row.serial));
+    for (const { props } of known) this.drop(props.id);
     // A row fresh from a request may hold a text.
     const address = wholeNumber(row.idOnBus);
-    const isTaken = others.some((one) => !found.includes(one) && one.props.idOnBus === address);
-    const info = found.find((one) => one.info.flags)?.info;
-    return this.put({ ...row, idOnBus: isTaken ? null : address }, { info, ...states.get(row.id) });
+    const isTaken = listed.some((one) => !known.includes(one) && one.props.idOnBus === address);
+    const info = known.find((one) => one.info.flags)?.info;
+    return this.put(row, isTaken ? null : address, states.get(row.id), info);
   }
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
     const { Controller: model } = this.services.models;
-    const stored = await model.table.find({ columns: ["id"], where: { id: { [Op.gte]: TEMPORARY_IDS[0] } } });
+    const stored = await model.table.find({ columns: ["id"], where: withTemporaryId });
     const taken = new Set([...this.listMap.keys(), ...stored.map(({ id }) => id)]);
     // One of them may have been added in the meantime.
     const listed = [...this.listMap.values()];
@@ -177,9 +179,14 @@ export class ControllerManager {
     for (const { info, props } of stored) info.identifiersQtyInMap = quantities.get(props.id) ?? 0;
   }
 
-  private put(fields: StoredFields, { info, modePeriods, actions }: Partial<Known>): Controller {
-    const belongings = { info, actions, clearFlag: fields };
-    return this.place(new Controller({ ...fields, modePeriods, inSystem: true }, this.services, belongings));
+  private put(
+    row: ControllerRow,
+    idOnBus: number | null,
+    { modePeriods, actions }: Partial<StoredState> = {},
+    info?: ControllerInfo,
+  ): Controller {
+    const fields = { ...row, idOnBus, modePeriods, inSystem: true };
+    return this.place(new Controller(fields, this.services, { info, actions, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {
@@ -202,11 +209,4 @@ export class ControllerManager {
       () => ` converterID: [${this.converterId}], ${which} list size: [${this.listMap.size}]`,
     );
   }
-}
-
-function temporaryId(taken: ReadonlySet<number>): number {
-  const free = TEMPORARY_IDS.filter((id) => !taken.has(id));
-  let id = free.at(getRandomId(0, free.length)) ?? FIRST_HIGH_ID;
-  while (taken.has(id)) id++;
-  return id;
 }

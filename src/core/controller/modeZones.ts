@@ -9,7 +9,7 @@ import type { Bus, Controller, ZoneDescription } from "./types.ts";
 const DAY_MS = 86_400_000;
 
 /** The normal mode, always. */
-const DEFAULT_MODE_PERIODS = [1, 2].map((number) => ({
+export const DEFAULT_MODE_PERIODS = [1, 2].map((number) => ({
   number,
   active: true,
   days: 127,

@@ -81,8 +81,8 @@ export class ControllerProps {
         const columns = { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId };
         const { status, message } = await this.models.Controller.setGlobalProps(this.id, columns);
         if (status !== "OK") return failure(status, message);
-        this.name = name ?? this.name;
-        this.desc = desc ?? this.desc;
+        this.name = name === undefined ? this.name : name;
+        this.desc = desc === undefined ? this.desc : desc;
         this.inverseDirection = inverseDirection ?? this.inverseDirection;
         this.activeGeneralTime = activeGeneralTime ?? this.activeGeneralTime;
         this.utcTimeZone.id = utcTimeZoneId ?? this.utcTimeZone.id;

@@ -57,7 +57,7 @@ export function writeFireModeMemory(
   return writeMemory(idOnBus, header, REGISTER_BLOCK, 0, FIRE_MODE_ADDRESS, bytes, line);
 }
 
-/** The reply repeats the mode, and some controllers get one of its two bits wrong. */
+/** The reply repeats the mode. One of its two bits is enough to confirm it. */
 export async function setBlockModeState(
   idOnBus: BusAddress,
   header: number,

@@ -18,7 +18,8 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
   const owners = new Map<number, Controller | undefined>();
   const strangers: Stranger[] = [];
   for (const { idOnBus, passport } of found) {
-    if (!isOk(passport)) continue;
+    // Without a serial number one controller can't be told from another.
+    if (!isOk(passport) || !passport.data.serial) continue;
     const controller = controllers.find((one) => hasSerial(one, passport.data.serial));
     owners.set(idOnBus, controller);
     if (controller) {

@@ -2,16 +2,13 @@
  * What keeps the memory of the controllers and our tables in step. None of it is built yet: the runs send
  * nothing, leave flags and queues as they are and say so, and the stores never have anything to do.
  */
-import { type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { log } from "./log.ts";
 import type { Bus, Controller, ZoneDescription } from "./types.ts";
 
 type Run = (controller: Controller, bus: Bus) => Promise<BasicResponse>;
 
 const notReady = async () => failure("ERROR_NOT_READY", "The synchronisation is not ready");
-
-/** Reads the new records of the controller's journal. */
-export const syncEventsThread: Run = notReady;
 
 /** Writes all time zones, or those that wait in `resources.scheduleSmart`. */
 export const syncShceduleThread: Run = notReady;
@@ -64,11 +61,8 @@ export function invokeSmartSyncSchedule(
 
 /** Asks for a clear of all cards and zones. Until it can be carried out it is only remembered. */
 export async function invokeClearAllresources({ props, services }: Controller): Promise<void> {
-  try {
-    await services.models.Controller.table.update({ clearMemory: true }, { id: props.id });
-  } catch (error) {
-    log.console("INVOKE_CLEAR_ALL_RESOURCES", "CLEAR_FLAG_WARN", ` ${error}`);
-  }
+  const stored = await services.models.Controller.switchClearFlag(props.id, { clearMemory: true });
+  if (!isOk(stored)) log.console("INVOKE_CLEAR_ALL_RESOURCES", "CLEAR_FLAG_WARN", ` ${stored}`);
 }
 
 /** A card that waits to be written, with the row of its identifier. */

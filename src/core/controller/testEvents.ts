@@ -4,10 +4,11 @@ const CARD = "0000001A2B3C";
 const TYPE = { code: 2 };
 
 /** For trials without doors: a card at either side every `TEST_ACCSESS_EVENT_INTERVAL` milliseconds. */
-export function startTestEvents({ info, props, services }: Controller): NodeJS.Timeout | undefined {
+export function startTestEvents(controller: Controller): NodeJS.Timeout | undefined {
   const interval = Number(process.env.TEST_ACCSESS_EVENT_INTERVAL);
   if (!(interval > 0)) return undefined;
   return setInterval(() => {
+    const { info, props, services } = controller;
     services.accessGate.pushEvent({
       cntrlId: props.id,
       direction: Math.random() < 0.5 ? 0 : 1,

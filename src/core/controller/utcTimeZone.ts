@@ -10,6 +10,11 @@ export class utcTimeZoneClass {
 
   constructor(private readonly models: Models) {}
 
+  /** The id as a reference: there is no row for it while no zone is chosen. */
+  get rowId(): number | null {
+    return this.offsetOf === this.id ? this.id : null;
+  }
+
   /** Looks the offset up unless it is known. */
   async sync(id = this.id): Promise<void> {
     this.id = id;

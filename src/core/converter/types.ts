@@ -1,6 +1,6 @@
 import type { BasicResponse } from "../../utils/response.ts";
 import type { Bus, Controller } from "../controller/types.ts";
-import type { ConverterState, LineType } from "../vantelTypes.ts";
+import type { LineType } from "../vantelTypes.ts";
 
 /** The mode of the whole site, as its converters know it. */
 export const ConverteMode = { NORMAL: "NORMAL", FIRE: "FIRE" } as const;
@@ -32,20 +32,6 @@ export interface ConverterDescription {
   status?: string;
 }
 
-/** The stored properties of a converter. Those that are absent or empty take their defaults. */
-export interface ConverterFields {
-  id?: number;
-  name?: string | null;
-  desc?: string | null;
-  /** Whether it was added to the system, and not only found. */
-  inSystem?: boolean;
-  state?: ConverterState | null;
-  serial?: string | null;
-  /** Of the USB adapter, by which a device is known on whatever port it appears. */
-  usbSerial?: string | null;
-  type?: string | null;
-}
-
 /** An operator's command on its way to a controller. */
 export interface QueueEntry {
   readonly controllerId: number;
@@ -53,12 +39,9 @@ export interface QueueEntry {
   readonly function: (controller: Controller, bus: Bus) => Promise<BasicResponse>;
   /** It changes the door or the controller, and must not reach either during an evacuation. */
   readonly fireLock: boolean;
-  /** When it was queued. */
-  readonly timestamp: number;
   /**
-   * Somebody waits for the result. Such a command is refused when it can't be sent soon; the others stay in the
-   * queue whatever happens to the line.
+   * Why it can't be sent now. Only commands whose sender waits for the result have it: they are refused when
+   * the line is lost, or busy for too long. The others stay in the queue.
    */
-  readonly isAwaited: boolean;
-  readonly callback: (result: BasicResponse) => void;
+  readonly refusal?: () => BasicResponse | undefined;
 }

@@ -1,13 +1,13 @@
 /** The part of the device manager that is reported here. */
 export interface ConverterPool {
   getlist(): ConverterEntry[];
-  workList: Map<number, { controllersManager?: { listMap: Map<unknown, ControllerObject> } }>;
+  workList: ReadonlyMap<number, { controllersManager?: { listMap: ReadonlyMap<number, ControllerObject> } }>;
 }
 
-type ConverterEntry = Record<"info" | "props" | "line", Record<string, unknown>>;
+type ConverterEntry = Record<"info" | "props" | "line", object>;
 
 interface ControllerObject {
-  props: { id: number; serial: number; inSystem: boolean; state: string };
+  props: { id: number; serial: unknown; inSystem: boolean; state?: unknown };
   status: string;
 }
 
@@ -43,6 +43,7 @@ function isActive({ inSystem, state }: { inSystem?: unknown; state?: unknown }):
   return inSystem === true && state === "ACTIVE";
 }
 
-function pick(record: Record<string, unknown>, names: string[]): Record<string, unknown> {
-  return Object.fromEntries(names.map((name) => [name, record[name]]));
+function pick(record: object, names: string[]): Record<string, unknown> {
+  const values = record as Record<string, unknown>;
+  return Object.fromEntries(names.map((name) => [name, values[name]]));
 }

@@ -3,7 +3,7 @@ import type { DepartmentsHasEmployeeRow } from "../departmentsHasEmployees.ts";
 import type { Models } from "../registry.ts";
 import type { EmployeeRow } from "./columns.ts";
 
-/** Somebody in one of his departments, or in none. */
+/** A person in one department, or in none. */
 type Place = Pick<DepartmentsHasEmployeeRow, "employeeId" | "departmentsId">;
 
 /** A line of the department editor's lists. */

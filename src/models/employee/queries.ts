@@ -178,7 +178,7 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  /** One page of the chosen people, each with all his departments. */
+  /** One page of the chosen people, each with all departments. */
   readShortDataEmployees(query: Maybe<PickerQuery & { selectedEmployees: Maybe<number[]> }>) {
     return attempt(async () => {
       if (!query?.selectedEmployees) return wrongIncomingData(query);
@@ -234,10 +234,12 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
   ) {
     return attempt(async () => {
       if (query?.depId == null) return wrongIncomingData(query);
-      const { depId, isIncludeDep = true, whereLike } = query;
-      const where = { [Op.and]: [{ state: notRemoved }, this.search(whereLike)] };
-      const places = (await placesOf(this.models, await this.table.ids({ where, order: byName }))).filter(
-        ({ departmentsId }) => (departmentsId === Number(depId)) === isIncludeDep,
+      const department = Number(query.depId);
+      const isOfMembers = query.isIncludeDep !== false;
+      const where = { [Op.and]: [{ state: notRemoved }, this.search(query.whereLike)] };
+      const ids = await this.table.ids({ where, order: byName });
+      const places = (await placesOf(this.models, ids)).filter(
+        ({ departmentsId }) => (departmentsId === department) === isOfMembers,
       );
       const records = await pickerRecords(this.models, slice(places, query));
       if (records.length === 0) return noList();

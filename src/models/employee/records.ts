@@ -2,13 +2,12 @@ import { notRemoved } from "../database/removal.ts";
 import type { DepartmentRow } from "../departments.ts";
 import type { DepartmentsHasEmployeeRow } from "../departmentsHasEmployees.ts";
 import type { EntityRow } from "../entity.ts";
-import type { IdentifierRow } from "../identifier/columns.ts";
-import { type IdentifierRecord, shownColumns } from "../identifier/queries.ts";
+import { columnsWithoutPin, type IdentifierRecord, type IdentifierRow } from "../identifier.ts";
 import type { ParameterRow } from "../parameters.ts";
 import type { Models } from "../registry.ts";
 import type { EmployeeRow } from "./columns.ts";
 
-/** Somebody with all that belongs to him, but no PIN. */
+/** A person with cards, rules and departments, but no PIN. */
 export interface DetailedEmployee extends EmployeeRow {
   identifiers: IdentifierRecord[];
   parameters: ParameterRow[];
@@ -16,7 +15,7 @@ export interface DetailedEmployee extends EmployeeRow {
   departmentsInfo: (DepartmentRow & { entities: ParameterRow[] })[];
 }
 
-/** Somebody as the access rules are made from him. */
+/** A person as the access rules are made from. */
 export interface FullEmployee extends EmployeeRow {
   identifiers: IdentifierRow[];
   parameters: ParameterRow[];
@@ -31,70 +30,101 @@ interface DepartmentRules {
   parameters: ParameterRow[];
 }
 
-export async function detailedRecords(
+/** People whose records are put together at once, before the event loop goes on. */
+const BLOCK = 500;
+
+export function detailedRecords(
   models: Models,
   employees: readonly EmployeeRow[],
 ): Promise<DetailedEmployee[]> {
-  const identifiersOf = await models.Identifier.table.referring("employeeId", employees, shownColumns);
-  const rulesOf = await accessRules(models, employees, (department, entities) => ({
-    ...department,
-    entities,
-  }));
-  return employees.map((employee) => ({
-    ...employee,
-    identifiers: identifiersOf(employee),
-    ...rulesOf(employee),
-  }));
+  return join(models, employees, {
+    cardColumns: columnsWithoutPin,
+    department: (department, entities) => ({ ...department, entities }),
+    employee: (employee, belongings) => ({ ...employee, ...belongings }),
+  });
 }
 
 export async function fullRecords(
   models: Models,
   employees: readonly EmployeeRow[],
 ): Promise<FullEmployee[]> {
-  const identifiersOf = await models.Identifier.table.referring("employeeId", employees);
-  const zones = new Map(
-    (await models.Entity.table.find({ where: { state: notRemoved } })).map((zone) => [
-      zone.id as number | null,
-      zone,
-    ]),
-  );
-  const rulesOf = await accessRules(models, employees, (props, rules) => ({
-    props,
-    entities: rules.flatMap((parameters) => {
-      const zone = zones.get(parameters.entityId);
-      return zone ? [{ parameters, props: zone }] : [];
+  const zones = await models.Entity.table.find({ where: { state: notRemoved } });
+  const zonesById = new Map(zones.map((zone) => [zone.id as number | null, zone]));
+  return join(models, employees, {
+    department: (props, rules) => ({
+      props,
+      entities: rules.flatMap((parameters) => {
+        const zone = zonesById.get(parameters.entityId);
+        return zone ? [{ parameters, props: zone }] : [];
+      }),
+      parameters: rules.filter(({ entityId }) => entityId === null),
     }),
-    parameters: rules.filter(({ entityId }) => entityId === null),
-  }));
-  return employees.map((employee) => {
-    const { parameters, departmentsInfo } = rulesOf(employee);
-    return { ...employee, identifiers: identifiersOf(employee), parameters, departmentsInfo };
+    employee: (employee, { identifiers, parameters, departmentsInfo }) => ({
+      ...employee,
+      ...{ identifiers, parameters, departmentsInfo },
+    }),
   });
 }
 
-/** Answers for each of the people his own rules and his departments with theirs. */
-async function accessRules<Department>(
-  { Department, DepartmentsHasEmployee, Parameter }: Models,
+interface Form<Card extends keyof IdentifierRow, Department, Employee> {
+  /** All of them when absent. */
+  cardColumns?: readonly Card[];
+  department: (department: DepartmentRow, rules: ParameterRow[]) => Department;
+  employee: (
+    employee: EmployeeRow,
+    belongings: {
+      identifiers: Pick<IdentifierRow, Card | "id">[];
+      parameters: ParameterRow[];
+      selectedDepartments: DepartmentsHasEmployeeRow[];
+      departmentsInfo: Department[];
+    },
+  ) => Employee;
+}
+
+async function join<
+  Card extends keyof IdentifierRow = keyof IdentifierRow,
+  Department = never,
+  Employee = never,
+>(
+  models: Models,
   employees: readonly EmployeeRow[],
-  withRules: (department: DepartmentRow, rules: ParameterRow[]) => Department,
-) {
-  const ownRulesOf = await Parameter.table.referring("employeeId", employees);
-  const membershipsOf = await DepartmentsHasEmployee.table.referring("employeeId", employees);
-  const ids = employees.flatMap(membershipsOf).map(({ departmentsId }) => departmentsId);
+  form: Form<Card, Department, Employee>,
+): Promise<Employee[]> {
+  const { Identifier, Parameter, DepartmentsHasEmployee } = models;
+  const departments = new Map<number | null, Department>();
+  const joined: Employee[] = [];
+  for (let start = 0; start < employees.length; start += BLOCK) {
+    const block = employees.slice(start, start + BLOCK);
+    const identifiersOf = await Identifier.table.referring("employeeId", block, form.cardColumns);
+    const parametersOf = await Parameter.table.referring("employeeId", block);
+    const membershipsOf = await DepartmentsHasEmployee.table.referring("employeeId", block);
+    const ids = block.flatMap(membershipsOf).map(({ departmentsId }) => departmentsId);
+    const newIds = ids.filter((id) => !departments.has(id));
+    for (const [department, rules] of await departmentsWithRules(models, newIds))
+      departments.set(department.id, form.department(department, rules));
+    for (const employee of block) {
+      const selectedDepartments = membershipsOf(employee);
+      joined.push(
+        form.employee(employee, {
+          identifiers: identifiersOf(employee),
+          parameters: parametersOf(employee),
+          selectedDepartments,
+          departmentsInfo: selectedDepartments.flatMap(
+            ({ departmentsId }) => departments.get(departmentsId) ?? [],
+          ),
+        }),
+      );
+    }
+  }
+  return joined;
+}
+
+async function departmentsWithRules(
+  { Department, Parameter }: Models,
+  ids: readonly (number | null)[],
+): Promise<[DepartmentRow, ParameterRow[]][]> {
+  if (ids.length === 0) return [];
   const departments = [...(await Department.table.byId(ids)).values()];
   const rulesOf = await Parameter.table.referring("departmentId", departments);
-  const byId = new Map(
-    departments.map((department) => [
-      department.id as number | null,
-      withRules(department, rulesOf(department)),
-    ]),
-  );
-  return (employee: EmployeeRow) => {
-    const selectedDepartments = membershipsOf(employee);
-    return {
-      parameters: ownRulesOf(employee),
-      selectedDepartments,
-      departmentsInfo: selectedDepartments.flatMap(({ departmentsId }) => byId.get(departmentsId) ?? []),
-    };
-  };
+  return departments.map((department) => [department, rulesOf(department)]);
 }

@@ -25,7 +25,7 @@ type ListedIdentifier = Pick<
 > & { employeeFullName: string; avatar: string; modeType: string | number | null; type: string };
 
 const { pinCode, ...others } = columns;
-export const shownColumns = Object.keys(others) as (keyof IdentifierRecord)[];
+export const columnsWithoutPin = Object.keys(others) as (keyof IdentifierRecord)[];
 
 /** Numbers looked up in one statement. */
 const CHUNK_QTY = 300;
@@ -80,7 +80,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   /** Every passage asks for this one. */
   checkinCode(number: string): Promise<BasicResponse<IdentifierRecord>> {
     return attempt(async () => {
-      const [identifier] = await this.table.find({ columns: shownColumns, where: { number }, limit: 1 });
+      const [identifier] = await this.table.find({ columns: columnsWithoutPin, where: { number }, limit: 1 });
       if (!identifier) return failure("ERROR_NOT_FOUND", "Code doesn't found in system", {});
       return ok("Code found in system", identifier);
     }, errorFromModel);
@@ -114,7 +114,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     return attempt(async () => {
       if (!isComplete(query)) return wrongIncomingData(query);
       const { whereLike, where, ...page } = query as typeof query & IdentifiersQuery;
-      const inView = allowedConditions(where, shownColumns);
+      const inView = allowedConditions(where, columnsWithoutPin);
       const found = whereLike ? { [Op.and]: [inView, await this.search(whereLike)] } : inView;
       const { recordsTotal, data } = await this.table.page(page, this.sortable, found);
       if (data.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list", []);
@@ -127,11 +127,11 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   }
 
   private records(where: Where<Columns>): Promise<IdentifierRecord[]> {
-    return this.table.findAll(where, { columns: shownColumns });
+    return this.table.findAll(where, { columns: columnsWithoutPin });
   }
 
   private get sortable() {
-    const own = Object.fromEntries(shownColumns.map((name) => [name, name]));
+    const own = Object.fromEntries(columnsWithoutPin.map((name) => [name, name]));
     return { ...own, "Employee.fullName": this.table.reached("employeeId", "fullName") };
   }
 

@@ -1,0 +1,178 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setTimeout as delay } from "node:timers/promises";
+import { Worker } from "node:worker_threads";
+import { type Site, startSite } from "../simulator/index.ts";
+import type { Models } from "../src/models/registry.ts";
+import { controllersOfBus } from "./buses/controllers.ts";
+import { type Figure, median } from "./figure.ts";
+
+// What a new installation has. The driver reads it when it is loaded.
+process.env.CONVERTER_POLLING_INERVAL = "101";
+for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
+
+const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
+const { ConvertorClass } = await import("../src/core/converterClass.ts");
+const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
+const { openModels } = await import("../src/models/database/open.ts");
+
+/** How fast a door answers on a small and on a full bus, and what driving many of them costs the server. */
+export default async function measure(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
+  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
+  try {
+    return [
+      ...(await measureDoors(models, 0, 4)),
+      ...(await measureDoors(models, 1, 104)),
+      ...(await measureLoad(models)),
+      await measureEventLoop(models),
+    ];
+  } finally {
+    await models.connection.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function measureDoors(models: Models, bus: number, count: number): Promise<Figure[]> {
+  const site = await startSite({ controllers: controllersOfBus(bus, count) });
+  const converter = await drive(models, site.port, bus, count);
+  const { listMap } = converter.controllersManager;
+  const isFound = () => listMap.size === count && [...listMap.values()].every(({ props }) => props.idOnBus);
+  while (!isFound()) await delay(100);
+
+  const waits: number[] = [];
+  for (let turn = 0; turn < 20; turn++) {
+    const asked = performance.now();
+    const id = [...listMap.keys()][(turn * 7) % count] ?? 0;
+    const { status, message } = await converter.commands.openDoor(id, "in");
+    if (status !== "OK") throw new Error(`The door stayed closed: ${message}`);
+    waits.push(performance.now() - asked);
+    await delay(137);
+  }
+
+  const begin = performance.now();
+  converter.setInternalMode("FIRE");
+  while (!site.controllers.every(isEvacuated)) await delay(10);
+  const evacuation = performance.now() - begin;
+  await converter.dispose();
+  await site.stop();
+  return [
+    { name: `the slowest door of ${count}`, value: Math.max(...waits), limit: 1000, unit: "ms" },
+    { name: `evacuation of ${count} doors`, value: evacuation, limit: 1000 + 250 * count, unit: "ms" },
+  ];
+}
+
+/** By a command or a byte of its memory, or by an open door. */
+function isEvacuated(controller: Site["controllers"][number]): boolean {
+  return controller.events().some(({ raw }) => raw.startsWith("260901") || raw.startsWith("09"));
+}
+
+/** The first load reads the cards that wait to be written; one after a reconnect doesn't. */
+async function measureLoad(models: Models): Promise<Figure[]> {
+  const few = await load(models, 2, 4, 10_000);
+  const many = await load(models, 3, 104, 10_000);
+  return [
+    { name: "first load of 104 controllers with 10,000 cards", value: many.ms, limit: 2000, unit: "ms" },
+    { name: "statements of that load", value: many.statements, limit: few.statements, unit: "statements" },
+    { name: "statements after a reconnect", value: many.again, limit: 1, unit: "statements" },
+  ];
+}
+
+async function load(models: Models, bus: number, count: number, cards: number) {
+  const { sequelize } = models.connection;
+  const converterId = await store(models, 1, bus, count);
+  const rows = await models.Controller.table.findAll({ converterId });
+  const numbers = Array.from({ length: cards }, (_, index) => ({
+    number: (converterId * 1_000_000 + index).toString(16).toUpperCase().padStart(12, "0"),
+    active: 1,
+  }));
+  const identifiers = await models.Identifier.table.insertAll(numbers);
+  await models.ControllerAction.table.insertAll(
+    identifiers.map(({ id }, index) => ({
+      identifierId: id,
+      controllerId: rows[index % count]?.id ?? 0,
+      accessType: JSON.stringify({ accessTypeSource: "ever" }),
+      statusFlags: JSON.stringify({ delete: false }),
+    })),
+  );
+
+  const { ControllerManager } = await import("../src/core/controllerClass.ts");
+  const manager = new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass(models) });
+  let statements = 0;
+  sequelize.addHook("beforeQuery", "count", () => {
+    statements++;
+  });
+  const begin = performance.now();
+  await manager.sync();
+  const ms = performance.now() - begin;
+  // The time zones of the controllers are looked up behind it.
+  await delay(100);
+  const first = { ms, statements };
+  await manager.sync();
+  sequelize.removeHook("beforeQuery", "count");
+  manager.stop();
+  return { ...first, again: statements - first.statements };
+}
+
+/** What else runs on the machine holds it too, now and then: the median of several beginnings leaves that out. */
+async function measureEventLoop(models: Models): Promise<Figure> {
+  const first = 10;
+  const buses = 20;
+  const count = 50;
+  const sites = new URL("./buses/worker.ts", import.meta.url).href;
+  const script = `import("tsx/esm/api").then(({ register }) => { register(); return import("${sites}"); });`;
+  const worker = new Worker(script, { eval: true, workerData: { first, buses, count } });
+  const [ports] = (await once(worker, "message")) as [number[]];
+  const ids: number[] = [];
+  for (const [bus, port] of ports.entries()) ids.push(await store(models, port, first + bus, count));
+
+  const longest: number[] = [];
+  for (let turn = 0; turn < 7; turn++) {
+    const delays = monitorEventLoopDelay({ resolution: 1 });
+    delays.enable();
+    const converters = ports.map((port, bus) => start(models, port, ids[bus] ?? 0));
+    await delay(3000);
+    delays.disable();
+    longest.push(delays.max / 1e6);
+    if (converters.some(({ status }) => status !== "CONNECTED")) throw new Error("A bus was not polled");
+    await Promise.all(converters.map((converter) => converter.dispose()));
+  }
+  await worker.terminate();
+  const name = `longest hold of the event loop by ${buses} buses of ${count}`;
+  return { name, value: median(longest), limit: 50, unit: "ms" };
+}
+
+async function drive(models: Models, port: number, bus: number, count: number) {
+  return start(models, port, await store(models, port, bus, count));
+}
+
+function start(models: Models, port: number, id: number) {
+  const line = { num: 1, type: "TCP", address: "127.0.0.1", port, client: "0.0.0.0" } as const;
+  const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, line);
+  converter.initConverter({ id, state: "ACTIVE", inSystem: true });
+  return converter;
+}
+
+/** Stores a converter with the controllers of a bus, and answers its id. */
+async function store(models: Models, port: number, bus: number, count: number): Promise<number> {
+  const row = { address: "127.0.0.1", port, connType: "TCP", state: "ACTIVE" };
+  const { id } = await models.Converter.table.insert(row);
+  const controllers = await models.Controller.table.insertAll(
+    controllersOfBus(bus, count).map(({ address, serial, type }) => ({
+      idOnBus: address,
+      serial: String(serial),
+      type: ControllerTypeNum[type ?? 0] ?? "",
+      state: "ACTIVE",
+      inverseDirection: false,
+      converterId: id,
+    })),
+  );
+  const zone = { days: 127, from: 0, to: 86_340_000, active: true, mode: 0 };
+  await models.ModePeriods.table.insertAll(
+    controllers.flatMap(({ id: cntrlId }) => [1, 2].map((number) => ({ ...zone, number, cntrlId }))),
+  );
+  return id;
+}

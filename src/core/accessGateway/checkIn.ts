@@ -1,0 +1,91 @@
+import type { IdentifierRecord } from "../../models/identifier.ts";
+import type { Models } from "../../models/registry.ts";
+import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
+import { __ResponseAction, __SystemSettings } from "../global.ts";
+import { EventType } from "../vantel_event_info.ts";
+import { log } from "./log.ts";
+import type { IncomingEvent, Presented } from "./types.ts";
+
+const NO_CARD = /^0*$/;
+const nobody: Presented = { identId: null, emploeeProps: null };
+
+/**
+ * Finds the holder of a card; `refusal` tells why there is none. A card that nobody knows is added, if the settings
+ * allow it.
+ */
+export async function checkInHolder(
+  models: Models,
+  code: string,
+  isWeigandMode: boolean | null,
+): Promise<Presented & { refusal?: BasicResponse }> {
+  const found = await models.Identifier.checkinCode(code);
+  if (isOk(found)) return checkInEmploee(models, found.data);
+  if (found.status !== "ERROR_NOT_FOUND" || !isAddingAllowed()) return { ...nobody, refusal: found };
+  const added =
+    isWeigandMode === null
+      ? failure("ERROR_INVALID_DATA", "Wrong incoming data.")
+      : await addIdentifierToSystem(models, code);
+  if (isOk(added)) return checkInEmploee(models, added.data);
+  log.journal("CHECKIN_CODE", "IDENTIFIER_AUTO_ADD_ERROR", because(added));
+  return { ...nobody, refusal: added };
+}
+
+/**
+ * Finds the card of an event that needs none. Its holder counts only when the controller didn't know the card: all
+ * other events say nothing about him.
+ */
+export async function findCard(
+  models: Models,
+  { code, type }: IncomingEvent,
+  description: string,
+): Promise<Presented> {
+  if (code === null) return nobody;
+  const found = await models.Identifier.checkinCode(code);
+  if (isOk(found)) {
+    const isRefused = type.code === EventType.EVENT_KEY_NOT_FOUND && !NO_CARD.test(code);
+    const { emploeeProps } = isRefused ? await checkInEmploee(models, found.data) : nobody;
+    return { identId: found.data.id, emploeeProps };
+  }
+  if (found.status !== "ERROR_NOT_FOUND" || !isAddingAllowed()) return nobody;
+  const added = await addIdentifierToSystem(models, code);
+  const subModule = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
+  if (!isOk(added)) {
+    log.journal(subModule, "IDENTIFIER_ADD_TO_DB_ERROR", because(added));
+    return nobody;
+  }
+  const { id } = added.data;
+  __ResponseAction.identifierLog("IDENTIFIER_ADD_OK", added.data, id, "core", null);
+  log.journal(subModule, "IDENTIFIER_ADD_TO_DB_OK", description);
+  return { identId: id, emploeeProps: null };
+}
+
+async function checkInEmploee({ Employee }: Models, identProps: IdentifierRecord) {
+  const { id: identId, employeeId } = identProps;
+  const employee = employeeId
+    ? await Employee.checkInCode(employeeId, identId)
+    : failure("ERROR_ACCESS_DENIED", "Identifier is not assigned to an employee.");
+  if (isOk(employee)) return { identId, identProps, emploeeProps: employee.data };
+  return { identId, identProps, emploeeProps: null, refusal: employee };
+}
+
+function addIdentifierToSystem({ Identifier }: Models, number: string) {
+  const validFrom = Date.now();
+  return Identifier.createByProps({
+    number,
+    active: setting("idtnf_def_act_state") === true,
+    validFrom,
+    validTo: validFrom + Number(setting("idtnf_def_period")),
+  });
+}
+
+function isAddingAllowed(): boolean {
+  return Boolean(setting("auto_add_unknown_id") ?? process.env.AUTO_ADD_UNKNOWN_ID);
+}
+
+function setting(name: string): unknown {
+  return __SystemSettings?.values.get(name)?.v;
+}
+
+function because({ status, message }: BasicResponse): string {
+  return `  STATUS: [${status}]  MESSAGE: [${message}]`;
+}

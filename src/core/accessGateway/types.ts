@@ -1,0 +1,52 @@
+import type { AccessGateWayEventRow } from "../../models/accessGateWay.ts";
+import type { DetailedEmployee } from "../../models/employee.ts";
+import type { IdentifierRecord } from "../../models/identifier.ts";
+
+/** What happened at a door, as its controller tells it. */
+export interface IncomingEvent {
+  cntrlId: number;
+  /** The card in 12 upper-case hexadecimal digits: zeros when none was presented, null when we couldn't tell. */
+  code: string | null;
+  /** 0 to come in, 1 to go out. */
+  direction: number;
+  /** The site's wall clock, written as if it were UTC. */
+  time: number;
+  /** A number of `EventType`, and its name. */
+  type: { code: number; name?: string };
+  /** The time zone of the controller; it has no row while no zone is chosen. */
+  utcTimeZoneInfo: { id: number; rowId: number | null };
+  isWeigandMode: boolean | null;
+}
+
+/** The card of an event, and whose it is. */
+export interface Presented {
+  identId: number | null;
+  /** Only of a card that was let in or refused for itself. */
+  identProps?: IdentifierRecord;
+  emploeeProps: DetailedEmployee | null;
+}
+
+/** An event on its way into the journal. */
+export interface AccessEvent
+  extends Presented,
+    Pick<IncomingEvent, "cntrlId" | "code" | "direction" | "time"> {
+  type: number;
+  utcTimeZoneId: number | null;
+  /* What each of its records adds */
+  entityId?: number | null;
+  passPointId?: number | null;
+  displayFlag?: boolean;
+  /** Somebody left to the outside of all zones. */
+  exitZone?: boolean;
+}
+
+/** The last record of an employee. Whoever shows it changes a copy. */
+export type LastAccess = AccessGateWayEventRow & { exitZone?: boolean };
+
+/** A controller that went into evacuation by itself. */
+export interface FireAlarm {
+  controllerId: number;
+  serial: string | number | null;
+  reason: number;
+  reasonName: string;
+}

@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { onBothEngines } from "../../test/support/database.ts";
+import { useSettings } from "../../test/support/settings.ts";
+import { insertSite } from "../../test/support/site.ts";
+import type { Models } from "../models/registry.ts";
+import { failure } from "../utils/response.ts";
+import { log } from "./accessGateway/log.ts";
+import { type AccessEvent, AccessGateWayClass, type IncomingEvent } from "./accessGatewayClass.ts";
+import { __ResponseAction } from "./global.ts";
+import { EventType } from "./vantel_event_info.ts";
+
+const OWN_CARD = "000000C2448A";
+const UNKNOWN_CARD = "0000001A2B3C";
+const time = 1_790_000_000_500;
+const [IN, OUT] = [0, 1];
+
+onBothEngines((database) => {
+  let models: Models;
+  let gateway: AccessGateWayClass;
+  const console = vi.spyOn(log, "console");
+  const journal = vi.spyOn(log, "journal");
+  const keys = (spy: typeof journal) => spy.mock.calls.map(([, key]) => key);
+
+  const event = (name: keyof typeof EventType & `EVENT_${string}`, fields: Partial<IncomingEvent> = {}) => ({
+    ...{ cntrlId: 1, code: OWN_CARD, direction: IN, time, isWeigandMode: false },
+    ...{ utcTimeZoneInfo: { id: 18, rowId: 18 }, type: { code: EventType[name], name } },
+    ...fields,
+  });
+
+  /** The records that the events leave, without those that were there. */
+  const recordsOf = async (...events: IncomingEvent[]) => {
+    await models.AccessGateWayEvent.empty();
+    for (const one of events) expect(gateway.pushEvent(one).status).toBe("OK");
+    vi.advanceTimersByTime(250);
+    await vi.waitFor(() => expect(gateway).toMatchObject({ eventQueue: new Set(), handlerMutex: false }));
+    return models.AccessGateWayEvent.table.find();
+  };
+
+  const setPassPoint = (values: object) => models.PassPoint.table.update(values, { controllerId: 1 });
+
+  beforeEach(async () => {
+    models = database.models;
+    if (!(await models.Converter.table.findOne())) await insertSite(models);
+    await models.Identifier.table.delete({ number: UNKNOWN_CARD });
+    await models.Identifier.table.update({ active: 1, isGuest: false }, { number: OWN_CARD });
+    await setPassPoint({ state: true, insideEntityId: 1, outsideEntitysId: 2 });
+    useSettings({ auto_add_unknown_id: true, idtnf_def_act_state: true, idtnf_def_period: 7_889_229_000 });
+    console.mockReset();
+    journal.mockReset();
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    gateway = new AccessGateWayClass(models);
+    await gateway.init();
+  });
+
+  afterEach(() => {
+    gateway.stop();
+    vi.useRealTimers();
+  });
+
+  describe("a passage between two zones", () => {
+    test("leaves one and enters the other, and shows where the person is now", async () => {
+      const heard: AccessEvent[] = [];
+      gateway.eventTransmiter.on("AGW_ACCESS_EVENT", (one) => heard.push(one));
+      const records = await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED"));
+      const common = {
+        number: 0xc2448a,
+        type: 2,
+        cntrlId: 1,
+        employeeId: 1,
+        passPointId: 1,
+        utcTimeZoneId: 18,
+      };
+      expect(records).toMatchObject([
+        { ...common, entityId: 2, direction: OUT, displayFlag: false, time },
+        { ...common, entityId: 1, direction: IN, displayFlag: true, time: time + 100 },
+      ]);
+      expect(heard).toMatchObject([
+        {
+          displayFlag: false,
+          emploeeProps: { fullName: "Anna Berg", departmentsInfo: [{ name: "Office" }] },
+        },
+        { displayFlag: true, identProps: { number: OWN_CARD } },
+      ]);
+      expect(gateway.userMap.get(1)).toMatchObject({ ...records[1], exitZone: false });
+    });
+
+    test.each([
+      {
+        side: "in from the street",
+        direction: IN,
+        zone: { direction: IN, displayFlag: true, time: time + 100 },
+      },
+      { side: "out to the street", direction: OUT, zone: { direction: OUT, displayFlag: true, time } },
+    ])("leaves one record on the way $side", async ({ direction, zone }) => {
+      await setPassPoint({ outsideEntitysId: null });
+      const records = await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { direction }));
+      expect(records).toMatchObject([{ entityId: 1, ...zone }]);
+      const restarted = new AccessGateWayClass(models);
+      await restarted.init();
+      restarted.stop();
+      const last = { entityId: 1, exitZone: direction === OUT };
+      expect([gateway.userMap.get(1), restarted.userMap.get(1)]).toMatchObject([last, last]);
+    });
+  });
+
+  test("a door without a pass point in use belongs to the zone of its controller", async () => {
+    await setPassPoint({ state: false });
+    const zone = { id: 666, rowId: null };
+    const [record, ...others] = await recordsOf(
+      event("EVENT_DOOR_HACKED", { code: null, utcTimeZoneInfo: zone }),
+    );
+    expect(record).toMatchObject({ entityId: 1, passPointId: null, displayFlag: true, number: 0, time });
+    expect([record?.utcTimeZoneId, others]).toEqual([null, []]);
+  });
+
+  test("a guest's card is taken on the way out to the street, not between zones", async () => {
+    const stateAfter = async (fields: Partial<IncomingEvent>, outsideEntitysId: number | null) => {
+      await setPassPoint({ outsideEntitysId });
+      await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED", fields));
+      return (await models.Identifier.table.findOne({ number: OWN_CARD }))?.active;
+    };
+    await models.Identifier.table.update({ isGuest: true, isActiveInTheZone: true }, { number: OWN_CARD });
+    expect(await stateAfter({ direction: OUT }, 2)).toBe(1);
+    expect(await stateAfter({ direction: IN }, null)).toBe(1);
+    expect(await stateAfter({ direction: OUT }, null)).toBe(0);
+  });
+
+  describe("an unknown card", () => {
+    const card = () => models.Identifier.table.findOne({ number: UNKNOWN_CARD });
+
+    test("that opens a door is added, and recorded without a holder", async () => {
+      const [record] = await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { code: UNKNOWN_CARD }));
+      const added = await card();
+      expect(added).toMatchObject({ active: 1, employeeId: null });
+      expect((added?.validTo ?? 0) - (added?.validFrom ?? 0)).toBe(7_889_229_000);
+      expect(record).toMatchObject({ identId: added?.id, employeeId: null, number: 0x1a2b3c });
+      expect(keys(console)).toContain("IDENTIFIER_NO_EMPLOYEE_INFO");
+      expect(keys(journal)).toEqual([]);
+    });
+
+    test("that is refused for its hours is added, and leaves no record", async () => {
+      expect(await recordsOf(event("EVENT_KEY_FOUND_ACCESS_DENIED", { code: UNKNOWN_CARD }))).toEqual([]);
+      expect(await card()).toBeDefined();
+    });
+
+    test("that the controller doesn't know is added with an entry in its history", async () => {
+      const history = vi.spyOn(__ResponseAction, "identifierLog");
+      const [record] = await recordsOf(event("EVENT_KEY_NOT_FOUND", { code: UNKNOWN_CARD }));
+      const id = (await card())?.id;
+      expect(record?.identId).toBe(id);
+      expect(history).toHaveBeenCalledWith("IDENTIFIER_ADD_OK", expect.anything(), id, "core", null);
+    });
+
+    test("stays unknown when the settings say so", async () => {
+      useSettings({ auto_add_unknown_id: false });
+      const [record] = await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { code: UNKNOWN_CARD }));
+      expect(record).toMatchObject({ identId: null, employeeId: null });
+      expect(keys(journal)).toEqual(["CHECK_EMPLOYEE_ERROR"]);
+      expect(await card()).toBeUndefined();
+    });
+  });
+
+  test("a known card that the controller refuses is recorded with its holder, but moves nobody", async () => {
+    gateway.userMap.clear();
+    expect(await recordsOf(event("EVENT_KEY_NOT_FOUND"))).toMatchObject([
+      { employeeId: 1 },
+      { employeeId: 1 },
+    ]);
+    expect(gateway.userMap.size).toBe(0);
+  });
+
+  test("who passes a door that was opened by button has presented no card", async () => {
+    const passed = event("EVENT_ENTER_SUCCESS", { time: time + 1000 });
+    const button = event("EVENT_OPENED_WITH_BUTTON", { code: null });
+    const opened = event("EVENT_DOOR_OPENED", { code: null });
+    const holders = async (...events: IncomingEvent[]) =>
+      (await recordsOf(...events)).filter(({ type }) => type === 8).map(({ employeeId }) => employeeId);
+    expect(await holders(button, passed)).toEqual([null, null]);
+    expect(await holders(opened, passed)).toEqual([1, 1]);
+  });
+
+  test("events whose card wasn't read are counted, and told of once a minute", async () => {
+    const codeless = (cntrlId: number) => event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { code: null, cntrlId });
+    expect(await recordsOf(codeless(1), codeless(1), codeless(7))).toEqual([]);
+    const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+    await recordsOf(codeless(1));
+    now.mockRestore();
+    const summaries = console.mock.calls.filter(([, key]) => key === "ACCESS_EVENT_WITHOUT_CODE");
+    expect(summaries.map(([, , details]) => details)).toEqual([
+      " QTY: [1] CONTROLLERS: [[1]: 1]",
+      " QTY: [3] CONTROLLERS: [[1]: 2 [7]: 1]",
+    ]);
+  });
+
+  test("one event that fails doesn't hold up those behind it", async () => {
+    vi.spyOn(models.PassPoint, "getByControllerId").mockRejectedValueOnce(new Error("No line"));
+    vi.spyOn(models.Identifier, "checkinCode").mockRejectedValueOnce(new Error("No line"));
+    const unlocked = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
+    expect(await recordsOf(unlocked, unlocked, unlocked)).toHaveLength(2);
+  });
+
+  test("nothing is taken in until the last records are read, which is tried again", async () => {
+    vi.useRealTimers();
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const read = vi
+      .spyOn(models.Employee, "readShortData")
+      .mockResolvedValueOnce(failure("ERROR", "No line"));
+    const late = new AccessGateWayClass(models);
+    expect(late.pushEvent(event("EVENT_DOOR_OPENED")).status).toBe("ERROR_NOT_READY");
+    expect(await late.init()).toMatchObject({ status: "UNEXPTED_ERROR", message: "No line" });
+    expect(late.isReady).toBe(false);
+    vi.advanceTimersByTime(5000);
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(late.isReady).toBe(true));
+    read.mockRestore();
+    late.stop();
+  });
+});

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { openBus } from "../../../test/support/bus.ts";
+import { isOk } from "../../utils/response.ts";
+import type { Controller, Line } from "../controllerClass.ts";
+import { diagnoseUnknownController } from "./diagnosis.ts";
+import { getConverterFullInfo, getConverterFullInfoPack } from "./information.ts";
+import { log } from "./log.ts";
+import { ModeCheck } from "./modeCheck.ts";
+
+vi.spyOn(console, "error").mockImplementation(() => {});
+
+const FULL = "K480-WEB converter S/N:00214\r\nVersion 3.0.75\r\nCurrent mode is Advanced\r\n";
+const CUT = "K480-WEB converter S/N:00";
+const REFUSED = "\x02HJ\r";
+const SHORT = "K480-WEB S/N:00214,Mode:1\r";
+
+/** A line on which each request gets the next of these texts; null is silence. */
+function lineWith(...replies: (string | null)[]) {
+  const write = vi.fn<Line["write"]>(async () => {
+    const reply = replies.shift();
+    return { status: "OK", message: "", payload: reply ? Buffer.from(reply) : null };
+  });
+  return { connState: "CONNECTED", props: { type: "SERIAL" }, write } as const;
+}
+
+describe("the description of a converter", () => {
+  test.each([
+    ["at once", [FULL], "3.0.75"],
+    ["after an answer that was cut short", [CUT, FULL], "3.0.75"],
+    ["from its short answer", [REFUSED, REFUSED, SHORT], ""],
+  ])("is read %s", async (_, replies, firmwareVersion) => {
+    const line = lineWith(...replies);
+    const info = await getConverterFullInfo(line, undefined);
+    expect(info).toMatchObject({ data: { type: "K480-WEB", serial: "00214", firmwareVersion } });
+    expect(line.write).toHaveBeenCalledTimes(replies.length);
+  });
+
+  test("fails with what came instead", async () => {
+    const report = vi.spyOn(log, "report").mockImplementation(() => {});
+    expect(isOk(await getConverterFullInfo(lineWith(CUT, null, null), "00214"))).toBe(false);
+    expect(report.mock.calls[0]?.[2]).toMatch(
+      /^ S\/N: \[00214\] MESSAGE: \[.*\] RAW: \[4b343830.*\] SMALL RAW/,
+    );
+  });
+});
+
+describe("the mode of a converter", () => {
+  test.each([
+    ["Advanced", SHORT, false],
+    ["Normal", "K480-WEB S/N:00214,Mode:0\r", true],
+    ["an unknown one", "K480-WEB S/N:00214,Mode:7\r", true],
+    ["silence", null, false],
+    ["a text without a mode", "K480-WEB S/N:00214\r", false],
+  ])("%s", async (_, reply, wrongMode) => {
+    const check = new ModeCheck();
+    expect(await check.checkConverterMode(lineWith(reply), "00214")).toBe(!wrongMode);
+    expect(check.wrongMode).toBe(wrongMode);
+  });
+
+  test("stays wrong until the right one is read, and each change is told once", async () => {
+    const report = vi.spyOn(log, "report").mockImplementation(() => {});
+    report.mockClear();
+    const check = new ModeCheck();
+    const verdicts = [];
+    for (const reply of ["K S/N:1,Mode:0\r", "K S/N:1,Mode:0\r", null, "K S/N:1,Mode:1\r"])
+      verdicts.push(await check.checkConverterMode(lineWith(reply), "1"));
+    expect(verdicts).toEqual([false, false, false, true]);
+    expect(report.mock.calls.map(([, key]) => key)).toEqual(["CONVERTER_WRONGMODE", "CONVERTER_MODE_OK"]);
+  });
+});
+
+describe("on a bus", () => {
+  let opened: Awaited<ReturnType<typeof openBus>>;
+
+  beforeEach(async () => {
+    opened = await openBus();
+  });
+
+  afterEach(() => opened.close());
+
+  test("a controller that doesn't answer is still listed", async () => {
+    const { site, bus } = opened;
+    site.controller(3).offline("mute");
+    site.controller(5).offline("gone");
+    const read = await getConverterFullInfoPack(bus, undefined);
+    const found = isOk(read) ? read.data.controllers : [];
+    expect(found.map(({ idOnBus, passport }) => [idOnBus, passport.status])).toEqual([
+      [2, "OK"],
+      [3, "ERROR_PATH_NOT_FOUND"],
+      [4, "OK"],
+    ]);
+  });
+
+  test("one that the converter doesn't know any more is looked for every five minutes", async () => {
+    const { site, bus } = opened;
+    const report = vi.spyOn(log, "report").mockImplementation(() => {});
+    report.mockClear();
+    site.controller(2).address = 9;
+    const lost = { props: { serial: "4682", idOnBus: 2 } } as Controller;
+    const others = [3, 4, 5].map((idOnBus) => ({ props: { idOnBus } }) as Controller);
+    const diagnose = () =>
+      diagnoseUnknownController(bus, lost, { serial: "00214", controllers: [lost, ...others] });
+    await diagnose();
+    await diagnose();
+    expect(report).toHaveBeenCalledTimes(1);
+    expect(report.mock.calls[0]?.[2]).toContain(
+      "RESULT: [MOVED TO ADDR 9] CONVERTER LIST: [3,4,5,9] FREE ADDR S/N: [9=4682]",
+    );
+  });
+});

@@ -1,0 +1,106 @@
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import {
+  type Bus,
+  type Line,
+  type Passport,
+  parseControllerInfo,
+  type ScanRecord,
+} from "../controllerClass.ts";
+import { exchange } from "../exchange.ts";
+import type { WriteResult } from "../vantelClient.ts";
+import {
+  CMD_TYPE,
+  type ConverterInfo,
+  parseControllersList,
+  parseConverterFullInfo,
+  parseConverterSmallInfo,
+  VantelOutgoingPacket,
+} from "../vantelProtocol.ts";
+import { log, rawText } from "./log.ts";
+
+const SUB_MODULE = "GET_CONVERTER_FULL_INFO";
+
+/** A converter asks its whole bus for the list of controllers. */
+const DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS = Number(process.env.DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS) || 3001;
+
+const fullInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
+const smallInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_SMALL_INFO).getGenericFormat();
+
+/** The address that stands for the converter itself. */
+const CONVERTER = 0;
+
+/** How a converter describes itself. The serial number is the one that we know, for the log. */
+export async function getConverterFullInfo(
+  line: Line,
+  serial: string | undefined,
+): Promise<BasicResponse<ConverterInfo>> {
+  if (line.connState !== "CONNECTED") return failure("ERROR", `Client in state ${line.connState}`);
+  const first = await line.write(fullInfoRequest);
+  if (first.status !== "OK") return failure(first.status, first.message, first.payload);
+  const info = parseConverterFullInfo(first.payload);
+  if (isOk(info)) return info;
+  const second = parseConverterFullInfo(payloadOf(await line.write(fullInfoRequest)));
+  if (isOk(second)) return second;
+
+  const short = payloadOf(await line.write(smallInfoRequest));
+  const shortInfo = parseConverterSmallInfo(short);
+  if (isOk(shortInfo)) return shortInfo;
+  log.report(
+    SUB_MODULE,
+    "PARSE_CONVERTER_INFO_ERROR",
+    ` S/N: [${serial || "unknown"}] MESSAGE: [${info.message}] RAW: [${rawText(first.payload)}] SMALL RAW: [${rawText(short)}]`,
+  );
+  return info;
+}
+
+/** The bus addresses of the controllers that a converter knows. */
+export function getControllerListOrign(bus: Bus): Promise<BasicResponse<number[] | undefined>> {
+  const timeout = bus.line.props.type === "SERIAL" ? DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS : undefined;
+  return attempt(async () => parseControllersList(await query(bus, CONVERTER, timeout)));
+}
+
+/** The passport of the controller at a bus address. */
+export function getControllerInfoOrign(bus: Bus, address: number | null): Promise<BasicResponse<Passport>> {
+  return attempt(async () => {
+    if (typeof address !== "number") return failure("ERROR_INVALID_DATA", "Incoming paramters is null");
+    return parseControllerInfo(await query(bus, address));
+  });
+}
+
+interface BusInformation {
+  info: ConverterInfo;
+  controllers: ScanRecord[];
+}
+
+/** All that a converter tells of itself and of its bus. A controller that doesn't answer is no failure. */
+export function getConverterFullInfoPack(
+  bus: Bus,
+  serial: string | undefined,
+): Promise<BasicResponse<BusInformation>> {
+  return attempt(async () => {
+    const info = unwrap(await getConverterFullInfo(bus.line, serial));
+    const addresses = unwrap(await getControllerListOrign(bus)) ?? [];
+    const controllers: ScanRecord[] = [];
+    for (const idOnBus of addresses) {
+      const passport = await getControllerInfoOrign(bus, idOnBus);
+      if (!isOk(passport))
+        log.console(SUB_MODULE, "GET_CONTROLLER_ORIGIN_INFO_ERROR", ` ADDR: [${idOnBus}] ${passport}`);
+      controllers.push({ idOnBus, passport });
+    }
+    return ok("Converter information read", { info, controllers });
+  });
+}
+
+/** Gives the body of the answer. A failure is thrown as the result that it is. */
+async function query({ header, line }: Bus, addr: number, timeout?: number): Promise<Uint8Array> {
+  if (line.connState !== "CONNECTED") throw failure("ERROR", `Client in state ${line.connState}`);
+  const fields = { headerByte: header, opCode: 0, addr, payload: [0, 0] };
+  const reply = await exchange(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
+  const { error } = reply.getDataPacket();
+  if (error) throw failure("ERROR", error.desc, error);
+  return reply.getDataPacketRaw();
+}
+
+function payloadOf(reply: WriteResult): Uint8Array | null {
+  return reply.status === "OK" ? reply.payload : null;
+}

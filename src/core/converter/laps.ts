@@ -1,0 +1,184 @@
+import { type BasicResponse, isOk } from "../../utils/response.ts";
+import {
+  type Bus,
+  type Controller,
+  type ControllerInfo,
+  clearAllResourceThread,
+  getFireCommandKind,
+  pushBasicInfo,
+  rewriteIdentifiersThread,
+  setDoorState,
+  smartSyncIdentifiersThread,
+  smartSyncScheduleThread,
+  syncDeleteIdentifiers,
+  syncEventsThread,
+  syncFireModeTask,
+  syncGenericInfoTask,
+  syncIdentifiersThread,
+  syncShceduleThread,
+} from "../controllerClass.ts";
+import type { Convertor } from "../converterClass.ts";
+import { __SystemSettings } from "../global.ts";
+import type { MessageKey } from "../systemLogMessage.ts";
+import type { ProtocolError } from "../vantelProtocol.ts";
+import { diagnoseUnknownController } from "./diagnosis.ts";
+import { getControllerInfoOrign } from "./information.ts";
+import { log } from "./log.ts";
+import type { PollStep } from "./scheduler.ts";
+import { ConverteMode } from "./types.ts";
+
+const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
+
+export type LapStep = Exclude<PollStep, "PULL_CONVERTER_INFO">;
+
+/** What a step does at each controller of the bus. */
+interface Lap {
+  visit(converter: Convertor, controller: Controller, bus: Bus): Promise<unknown>;
+  /** Tells that the last one has been visited. */
+  end?: MessageKey;
+}
+
+export const laps: Readonly<Record<LapStep, Lap>> = {
+  SYNC_CONTROLLER_EVENTS: { visit: (_, controller, bus) => syncEventsThread(controller, bus) },
+  PULL_CONTROLLER_INFO: { visit: pullInfo, end: "CONTROLLER_PULL_INFO_END" },
+  SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
+  SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
+  SYNC_CONTROLLER_SHCEDULE: { visit: write, end: "CONTROLLER_SYNC_SCHEDULE_END" },
+  FIRE_MODE_ACTION: { visit: openForEvacuation },
+  CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
+};
+
+async function pullInfo({ props }: Convertor, controller: Controller, bus: Bus): Promise<void> {
+  log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
+  const passport = await getControllerInfoOrign(bus, controller.props.idOnBus);
+  if (isOk(passport)) return pushBasicInfo(controller, passport.data);
+  const details = ` converter S/N: [${props.serial}] MESSAGE: [${passport.message}]`;
+  log.console(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", details);
+  controller.setRepairState("CONTROLLER_PULL_INFO_DEBUG", details);
+}
+
+async function syncFireMode(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+  wishForFireMode(converter, controller);
+  const { status } = await syncFireModeTask(controller, bus);
+  log.trace(
+    SUB_MODULE,
+    "CONTROLLER_SYNC_FIRE_MODE_DEBUG",
+    () => `${serials(converter.props, controller)} STATUS: [${status}]`,
+  );
+}
+
+async function syncGenericInfo(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+  const { controllersManager, props } = converter;
+  wishForFireMode(converter, controller);
+  const result = await syncGenericInfoTask(
+    controller,
+    bus,
+    converter.checkFireLock(controller) !== undefined,
+  );
+  log.trace(
+    SUB_MODULE,
+    "CONTROLLER_SYNC_GENERIC_INFO_DEBUG",
+    () => `${serials(props, controller)} STATUS: [${result.status}]`,
+  );
+  if ((result.data as Partial<ProtocolError> | undefined)?.code === "UNKNOWN_CONTROLLER")
+    await diagnoseUnknownController(bus, controller, {
+      serial: props.serial,
+      controllers: controllersManager.listMap.values(),
+    });
+}
+
+/** The stored wish may be an old one: it follows the converter before each use. */
+function wishForFireMode({ internalMode }: Convertor, { props }: Controller): void {
+  log.watch(SUB_MODULE, props.updateModes({ fireMode: internalMode === ConverteMode.FIRE }));
+}
+
+/** Controllers without mode support are evacuated by opening their doors, again and again. */
+async function openForEvacuation(_: Convertor, controller: Controller, bus: Bus): Promise<void> {
+  if (getFireCommandKind(controller) === "DOOR") await setDoorState(controller, bus, 1);
+}
+
+async function findEndedAccess(converter: Convertor, controller: Controller): Promise<void> {
+  if (!converter.checkFireLock(controller))
+    await controller.resources.deleteIdentifier.triggerReconciliation();
+}
+
+/** Runs the most pressing of the writings that wait. During an evacuation they go on waiting. */
+async function write(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+  if (converter.checkFireLock(controller)) return;
+  const due = writings.find(({ isDue }) => isDue(controller));
+  if (due) due.report(controller, await due.run(controller, bus));
+}
+
+interface Writing {
+  isDue(controller: Controller): boolean;
+  run(controller: Controller, bus: Bus): Promise<BasicResponse>;
+  report(controller: Controller, result: BasicResponse): void;
+}
+
+const writings: readonly Writing[] = [
+  {
+    isDue: ({ resources, info }) => resources.deleteIdentifier.isReady() && info.flags !== undefined,
+    run: syncDeleteIdentifiers,
+    report: reportFailure,
+  },
+  {
+    isDue: ({ resources, info }) => resources.rewriteIdentifiers.isReady() && hasCapacity(info),
+    run: rewriteIdentifiersThread,
+    report: reportFailure,
+  },
+  {
+    isDue: ({ invokeSyncShceduleFlag }) => invokeSyncShceduleFlag,
+    run: syncShceduleThread,
+    report: reportStatus("CONTROLLER_SYNC_SCHEDULE_STATUS"),
+  },
+  {
+    isDue: ({ invokeIdentifiersFlag, info }) =>
+      invokeIdentifiersFlag && (hasCapacity(info) || info.memorySizeBits !== undefined),
+    run: syncIdentifiersThread,
+    report: reportStatus("CONTROLLER_SYNC_IDENTIFIERS_STATUS"),
+  },
+  {
+    isDue: ({ resources, info }) => resources.identifiersActionsList.isReady() && hasCapacity(info),
+    run: smartSyncIdentifiersThread,
+    report: reportOutcome("SMART_SYNC_IDENTIFIERS_OK"),
+  },
+  {
+    isDue: ({ resources, info }) => resources.scheduleSmart.isReady() && info.flags !== undefined,
+    run: smartSyncScheduleThread,
+    report: reportOutcome("SMART_SYNC_SCHEDULE_OK"),
+  },
+  {
+    isDue: ({ clearFlags }) =>
+      __SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true &&
+      clearFlags.isHaveToReset(),
+    run: clearAllResourceThread,
+    report: reportOutcome("CLEAR_CONTROLLER_OK"),
+  },
+];
+
+function hasCapacity({ idntifiersMaxQty }: ControllerInfo): boolean {
+  return idntifiersMaxQty !== undefined;
+}
+
+function reportFailure({ props }: Controller, result: BasicResponse): void {
+  if (!isOk(result)) log.fault(SUB_MODULE, `controller:[${props.serial}] ${result}`);
+}
+
+function reportStatus(key: MessageKey): Writing["report"] {
+  return (controller, result) => {
+    log.console(SUB_MODULE, key, ` [${result.status}]`);
+    reportFailure(controller, result);
+  };
+}
+
+function reportOutcome(key: MessageKey): Writing["report"] {
+  return ({ props }, result) => {
+    const controller = `controller:[${props.serial}]`;
+    if (isOk(result)) log.console(SUB_MODULE, key, ` ${controller}`);
+    else if (result.status !== "ERROR_NOT_READY") log.reportFault(SUB_MODULE, `${controller} ${result}`);
+  };
+}
+
+function serials(converter: { serial?: string }, { props }: Controller): string {
+  return ` converter S/N: [${converter.serial}] controller S/N: [${props.serial}]`;
+}

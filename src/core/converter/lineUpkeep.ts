@@ -1,0 +1,80 @@
+import { describe } from "../../utils/transportError.ts";
+import type { Convertor } from "../converterClass.ts";
+import type { VantelClient } from "../vantelClient.ts";
+import type { ConverterStatus } from "../vantelTypes.ts";
+import { log } from "./log.ts";
+
+const SUB_MODULE = "PROC_HANDLER";
+
+/** Opens a closed line again once its pause is over. Answers whether the converter can be polled. */
+export async function keepLineOpen(converter: Convertor, client: VantelClient): Promise<boolean> {
+  const { connState } = client;
+  const { line, reconnection } = converter;
+  if (connState !== converter.status) followState(converter, connState);
+  if (connState === "CONNECTED") return client.isStarted;
+  if (connState === "CONNECTING" || !reconnection.isDue) return false;
+
+  // The quick attempts that follow a failure are not told: the failure itself was.
+  if (!reconnection.isQuick)
+    log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, connState) + failureText(client));
+  reconnection.begin();
+  // A converter that dials in opens the line itself.
+  if (line.type === "SERVER" || !(await open(converter, client))) setControllersOffline(converter);
+  return false;
+}
+
+/** Closes the line of a converter that the operator has switched off; one that dialled in stays on its line. */
+export async function keepLineClosed(converter: Convertor, client: VantelClient): Promise<void> {
+  if (converter.status !== "DISACTIVE")
+    log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, "DISACTIVE"), "WARN");
+  converter.status = "DISACTIVE";
+  const { connState } = client;
+  if (connState !== "DISCONNECTED" && converter.line.type !== "SERVER") {
+    await client.close();
+    log.console(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, connState));
+  }
+  setControllersOffline(converter);
+}
+
+function followState(converter: Convertor, state: ConverterStatus): void {
+  const before = converter.status;
+  converter.status = state;
+  if (state === "CONNECTED") {
+    converter.reconnection.succeed();
+    log.report(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, state));
+  } else if (expectedBefore[state]?.includes(before) === false)
+    log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, state));
+}
+
+/** A line opens and closes all the time in these ways: the attempts to open it tell enough. */
+const expectedBefore: Partial<Record<ConverterStatus, (ConverterStatus | undefined)[]>> = {
+  CONNECTING: ["DISCONNECTED", "CONNECTED"],
+  DISCONNECTED: ["CONNECTING", "CONNECTED"],
+};
+
+async function open(converter: Convertor, client: VantelClient): Promise<boolean> {
+  const { line, props, reconnection } = converter;
+  const { status } =
+    line.type === "PROXY"
+      ? await client.start(Number(props.serial).toString(16), line.authKey)
+      : await client.start();
+  if (status === "OK") return true;
+  reconnection.fail(client.transportFailed);
+  converter.status = client.transportFailed ? "DISCONNECTED" : client.connState;
+  return false;
+}
+
+/** Runs with every tick while a converter is switched off: to controllers that are offline nothing happens. */
+function setControllersOffline({ controllersManager }: Convertor): void {
+  let controller = controllersManager.getNextActiveController(true);
+  for (; controller; controller = controllersManager.getNextActiveController())
+    controller.setOfflineState(true);
+}
+
+function stateText({ props }: Convertor, state: ConverterStatus): string {
+  return ` S/N: [${props.serial}]  STATE: [${state}]`;
+}
+
+function failureText({ error, props }: VantelClient): string {
+  return error ? `  PORT: [${props.address || "-"}]  ERROR: [${describe(error)}]` : "";
+}

@@ -1,0 +1,174 @@
+import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
+import type { Bus } from "../controllerClass.ts";
+import type { Convertor } from "../converterClass.ts";
+import type { VantelClient } from "../vantelClient.ts";
+import { HEADER_BYTE } from "../vantelProtocol.ts";
+import { unknownController } from "./commands.ts";
+import type { Connection } from "./connection.ts";
+import { getConverterFullInfoPack } from "./information.ts";
+import { type LapStep, laps } from "./laps.ts";
+import { log } from "./log.ts";
+import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
+import type { QueueEntry } from "./types.ts";
+
+const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
+
+const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
+
+/**
+ * All that a converter does on one connection of its line: one exchange after the other, and the next step only
+ * with a tick of the converter. Once the connection is over no tick comes any more, so that whatever was still
+ * under way fails and leads to nothing.
+ */
+export class Polling {
+  /** The step under way. Nobody else may use the line before it has ended. */
+  operation: Promise<void> = Promise.resolve();
+  private readonly bus: Bus;
+  private resume: (() => void) | undefined;
+  private finish = () => {};
+
+  constructor(
+    private readonly converter: Convertor,
+    private readonly connection: Connection,
+  ) {
+    this.bus = { header: HEADER_BYTE, line: connection };
+    converter.scheduler.cutShort();
+    void this.run();
+  }
+
+  isOn(client: VantelClient): boolean {
+    return this.connection.isOpen && this.connection.client === client;
+  }
+
+  end(): void {
+    this.connection.end();
+  }
+
+  /** Lets it take its next step, unless it is still busy with the last one. */
+  step(): void {
+    const { resume } = this;
+    if (!resume) return;
+    this.resume = undefined;
+    this.operation = new Promise((resolve) => {
+      this.finish = resolve;
+    });
+    resume();
+  }
+
+  private tick(): Promise<void> {
+    this.finish();
+    return new Promise((resolve) => {
+      this.resume = resolve;
+    });
+  }
+
+  private async rest(ms: number): Promise<void> {
+    const start = Date.now();
+    while (Math.abs(Date.now() - start) <= ms) await this.tick();
+  }
+
+  private async run(): Promise<never> {
+    while (true) {
+      await this.tick();
+      try {
+        await this.prepare();
+        await this.poll();
+      } catch (error) {
+        log.reportFault(SUB_MODULE, error);
+      }
+    }
+  }
+
+  private async prepare(): Promise<void> {
+    while (!(await this.isModeRight())) await this.rest(DEF_CONVERTER_MODE_RECHECK_INTERVAL);
+    await this.tick();
+    while (!(await this.areControllersLoaded())) {
+      log.console(SUB_MODULE, "CONVERTER_WAIT_REPAIRE");
+      await this.rest(DEF_WAIT_TIME_FOR_REPAIR_MS);
+    }
+    await this.tick();
+    await this.pullConverterInfo();
+  }
+
+  private async poll(): Promise<never> {
+    const { converter } = this;
+    while (true) {
+      const step = converter.scheduler.next(converter.internalMode);
+      if (step !== "PULL_CONVERTER_INFO") await this.lap(step);
+      else if (await this.nextTurn()) await this.pullConverterInfo();
+    }
+  }
+
+  private async isModeRight(): Promise<boolean> {
+    const { modeCheck, props, queue } = this.converter;
+    if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
+    const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
+    queue.refuse(() => modeCheck.refusal);
+    return isRight;
+  }
+
+  private async areControllersLoaded(): Promise<boolean> {
+    const loaded = await this.converter.loadControllers();
+    if (!isOk(loaded))
+      log.report(SUB_MODULE, "CONVERTER_INIT", ` STATUS: [${loaded.status}]  MESSAGE: [${loaded.message}]`);
+    return isOk(loaded);
+  }
+
+  /** Reads what the converter tells of itself and of its bus. If it doesn't answer, the line is opened anew. */
+  private async pullConverterInfo(): Promise<void> {
+    const { converter } = this;
+    const { controllersManager, props, reconnection, scheduler } = converter;
+    log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
+    scheduler.begin("PULL_CONTROLLER_INFO");
+    const read = await attempt(() => getConverterFullInfoPack(this.bus, props.serial));
+    if (isOk(read)) {
+      reconnection.exchangeErrorCount = 0;
+      log.watch(SUB_MODULE, converter.learn(read.data.info));
+      log.watch(SUB_MODULE, controllersManager.syncControllerListByScan(read.data.controllers));
+    } else {
+      log.fault(SUB_MODULE, read);
+      if (this.connection.client === converter.client) await converter.restartLineAfterExchangeError();
+    }
+  }
+
+  /** Visits the controllers one by one. */
+  private async lap(step: LapStep): Promise<void> {
+    const { controllersManager, scheduler } = this.converter;
+    const { visit, end } = laps[step];
+    let isWholeBus = scheduler.pace === "urgent";
+    while (await this.nextTurn()) {
+      const controller = controllersManager.getNextActiveController(isWholeBus);
+      if (!controller) return end && log.trace(SUB_MODULE, end);
+      isWholeBus = false;
+      // Those behind a controller that causes a fault need their visit too.
+      await visit(this.converter, controller, this.bus).catch((error) => log.fault(SUB_MODULE, error));
+    }
+  }
+
+  /** Operators' commands run in between. Answers whether the step under way goes on. */
+  private async nextTurn(): Promise<boolean> {
+    const { queue, scheduler } = this.converter;
+    while (true) {
+      // An evacuation doesn't wait for ticks.
+      if (scheduler.pace !== "urgent" || !this.connection.isOpen) await this.tick();
+      const command = scheduler.pace === "patient" ? queue.take() : undefined;
+      if (!command) return scheduler.pace !== "over";
+      command.answer(await this.execute(command));
+    }
+  }
+
+  /** The controller and the state of the site may have changed since the command was queued. */
+  private async execute(command: QueueEntry): Promise<BasicResponse> {
+    const { controllersManager } = this.converter;
+    const controller = controllersManager.listMap.get(command.controllerId);
+    if (!controller) return unknownController();
+    const refusal = command.fireLock ? this.converter.checkFireLock(controller) : undefined;
+    return (
+      refusal ??
+      attempt(
+        () => command.function(controller, this.bus),
+        (error) => failure("UNEXPTED_ERROR", "Catch in queue", error),
+      )
+    );
+  }
+}

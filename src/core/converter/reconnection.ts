@@ -1,0 +1,53 @@
+const DEF_CONVERTER_RECONNECT_INTERVAL = 30_000;
+const DEF_RECONNECT_ERROR_FAST_RETRY_QTY = 3;
+const DEF_RECONNECT_ERROR_FAST_RETRY_MS = 1000;
+const DEF_EXCHANGE_ERROR_FAST_RETRY_QTY = 3;
+
+/** When a converter's line is opened again. The first few attempts after a failure come quickly. */
+export class Reconnection {
+  /** When the last attempt began; 0 makes the next one due at once. */
+  lastReconnectTimeStamp = 0;
+  /** How many attempts, and how many exchanges, have failed in a row. */
+  reconnectErrorCount = 0;
+  exchangeErrorCount = 0;
+  /** The device itself is gone. Whoever sees it again calls `retryNow`. */
+  awaitingDevice = false;
+
+  get isQuick(): boolean {
+    const { reconnectErrorCount } = this;
+    return reconnectErrorCount > 0 && reconnectErrorCount <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
+  }
+
+  /** Also after the server's clock was set back. */
+  get isDue(): boolean {
+    const pause = this.isQuick ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
+    return Math.abs(Date.now() - this.lastReconnectTimeStamp) > pause;
+  }
+
+  /** Before the attempt, so that no second one starts beside it. */
+  begin(): void {
+    this.lastReconnectTimeStamp = Date.now();
+  }
+
+  succeed(): void {
+    this.reconnectErrorCount = 0;
+    this.awaitingDevice = false;
+  }
+
+  fail(isDeviceGone: boolean): void {
+    this.awaitingDevice = isDeviceGone;
+    this.reconnectErrorCount = isDeviceGone ? 0 : this.reconnectErrorCount + 1;
+  }
+
+  retryNow(): void {
+    this.succeed();
+    this.lastReconnectTimeStamp = 0;
+  }
+
+  /** An exchange failed and the line was closed for it. */
+  failExchange(): void {
+    this.exchangeErrorCount++;
+    const isPatient = this.exchangeErrorCount > DEF_EXCHANGE_ERROR_FAST_RETRY_QTY;
+    this.lastReconnectTimeStamp = isPatient ? Date.now() : 0;
+  }
+}

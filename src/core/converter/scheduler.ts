@@ -1,0 +1,82 @@
+import { timeDiff } from "../helpers.ts";
+import { ConverteMode } from "./types.ts";
+
+/** The work that a converter does over and over, and the least time in milliseconds between two beginnings. */
+const intervals = {
+  SYNC_CONTROLLER_EVENTS: 100,
+  PULL_CONVERTER_INFO: 40_000,
+  PULL_CONTROLLER_INFO: 5000,
+  SYNC_CONTROLLER_FIRE_MODE: 500,
+  SYNC_CONTROLLER_GENERIC_INFO: 4000,
+  SYNC_CONTROLLER_SHCEDULE: 500,
+  FIRE_MODE_ACTION: 6000,
+  CONTROLLER_CHECK_RECONSILATION_CARDS: 10_000,
+};
+
+export type PollStep = keyof typeof intervals;
+
+/** Between any two other steps the journals are read. */
+const listControllerAction: readonly PollStep[] = [
+  "SYNC_CONTROLLER_EVENTS",
+  "PULL_CONVERTER_INFO",
+  "SYNC_CONTROLLER_EVENTS",
+  "PULL_CONTROLLER_INFO",
+  "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_FIRE_MODE",
+  "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_GENERIC_INFO",
+  "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_SHCEDULE",
+  "SYNC_CONTROLLER_EVENTS",
+  "FIRE_MODE_ACTION",
+  "CONTROLLER_CHECK_RECONSILATION_CARDS",
+];
+
+/** Chooses what a converter does next. It outlives the converter's connections. */
+export class Scheduler {
+  /** Operators' commands get in between, or have to wait, or the step under way has to end. */
+  pace: "patient" | "urgent" | "over" = "over";
+  /** When each step began last. One without a stamp is never due. */
+  private readonly stamps = new Map<PollStep, number>(
+    listControllerAction.filter((step) => step !== "PULL_CONTROLLER_INFO").map((step) => [step, 0]),
+  );
+  private round: PollStep[] = [];
+  /** What brings a new mode to every door. Each stays here until it has reached the last one. */
+  private urgent: PollStep[] = [];
+
+  next(mode: ConverteMode): PollStep {
+    if (this.pace === "urgent") this.urgent.shift();
+    const [urgent] = this.urgent;
+    this.pace = urgent ? "urgent" : "patient";
+    return this.begin(urgent ?? this.nextOfRound(mode));
+  }
+
+  begin(step: PollStep): PollStep {
+    this.stamps.set(step, Date.now());
+    return step;
+  }
+
+  cutShort(): void {
+    this.pace = "over";
+  }
+
+  /** Sends a new mode ahead of all other work: in the round, the last door of a full bus would wait for minutes. */
+  spread(mode: ConverteMode): void {
+    this.urgent = ["SYNC_CONTROLLER_FIRE_MODE"];
+    if (mode === ConverteMode.FIRE) this.urgent.push("FIRE_MODE_ACTION");
+    this.cutShort();
+  }
+
+  /** A step that isn't due yet gives its turn to the journals. */
+  private nextOfRound(mode: ConverteMode): PollStep {
+    if (this.round.length === 0) this.round = [...listControllerAction];
+    const step = this.round.shift();
+    return step && this.isDue(step, mode) ? step : "SYNC_CONTROLLER_EVENTS";
+  }
+
+  private isDue(step: PollStep, mode: ConverteMode): boolean {
+    if (step === "FIRE_MODE_ACTION" && mode !== ConverteMode.FIRE) return false;
+    const stamp = this.stamps.get(step);
+    return stamp !== undefined && timeDiff(Date.now(), stamp, intervals[step]);
+  }
+}

@@ -1,0 +1,323 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Site, startSite } from "../../simulator/index.ts";
+import { onBothEngines } from "../../test/support/database.ts";
+import { type BasicResponse, ok } from "../utils/response.ts";
+import { AccessGateWayClass } from "./accessGatewayClass.ts";
+import { ConvertorClass, type LineRecord } from "./converterClass.ts";
+import type { VantelClient } from "./vantelClient.ts";
+import { ControllerTypeNum } from "./vantelTypes.ts";
+
+// The driver reads them when it is loaded.
+vi.hoisted(() => {
+  process.env.CONVERTER_POLLING_INERVAL = "10";
+  process.env.TCP_CLIENT_WRITE_TIME_OUT = "300";
+});
+
+onBothEngines((database) => {
+  let site: Site;
+  let converter: ConvertorClass;
+  let skipped: number;
+
+  beforeEach(async () => {
+    const { now } = Date;
+    skipped = 0;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + skipped);
+    site = await startSite();
+  });
+
+  afterEach(async () => {
+    await converter.dispose();
+    await site.stop();
+    await database.models.Converter.empty();
+    vi.restoreAllMocks();
+    expect(site.complaints).toEqual([]);
+  });
+
+  /** Adds the simulated converter with its controllers to the system, and begins to drive it. */
+  async function drive(line: Partial<LineRecord> = {}, socket?: Socket): Promise<void> {
+    const { models } = database;
+    const place = { type: "TCP", address: "127.0.0.1", port: site.port } as const;
+    const record = { num: 1, client: "0.0.0.0", ...place, ...line };
+    const { address, port, type: connType } = record;
+    const row = await models.Converter.table.insert({ address, port, connType, state: "ACTIVE" });
+    for (const { address, serial, type } of site.controllers)
+      await models.Controller.add({ idOnBus: address, serial, type: ControllerTypeNum[type] }, row.id);
+    const services = { models, accessGate: new AccessGateWayClass(models) };
+    converter = new ConvertorClass(services, record, undefined, socket);
+    if (socket) expect(await converter.assaignClient()).toMatchObject({ data: { serial: "00214" } });
+    converter.initConverter({ ...row, inSystem: true });
+  }
+
+  /** The pauses between two attempts are over at once. */
+  function skip(ms: number): void {
+    skipped += ms;
+  }
+
+  function door(serial: number) {
+    const controllers = [...converter.controllersManager.listMap.values()];
+    const found = controllers.find(({ props }) => Number(props.serial) === serial);
+    if (!found) throw new Error(`There is no controller ${serial}`);
+    return found;
+  }
+
+  const openDoor = (serial: number, direction: unknown) =>
+    converter.commands.openDoor(door(serial).props.id, direction);
+  const records = (address: number) => Array.from(site.controller(address).events(), ({ raw }) => raw);
+  const waitUntil = (check: () => void, timeout = 15_000) => vi.waitFor(check, { timeout, interval: 10 });
+  const waitForStatus = (status: string) =>
+    waitUntil(() => {
+      for (const { serial } of site.controllers) expect(door(serial).status).toBe(status);
+    });
+
+  /** Begins a long operation, and answers with what ends it. */
+  function occupyLine(): Promise<() => void> {
+    return new Promise((begun) => {
+      const work = () => new Promise<BasicResponse>((resolve) => begun(() => resolve(ok("done"))));
+      void converter.queue.push({ controllerId: door(4682).props.id, fireLock: false, function: work });
+    });
+  }
+
+  test("finds the controllers and opens a door", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    expect(converter).toMatchObject({
+      status: "CONNECTED",
+      props: { serial: "00214", type: "K480-WEB" },
+      info: { firmwareVersion: "3.0.75" },
+    });
+    expect(door(4685).info).toMatchObject({ firmwareVersion: "3.7", memorySizeBits: 8192 });
+
+    const opened = { status: "OK", message: "Set door state done successfully" };
+    expect(await openDoor(4682, "out")).toMatchObject(opened);
+    expect(await openDoor(4682, 2)).toMatchObject({ message: "Wrong state: {2}" });
+    expect(records(2)).toEqual([expect.stringMatching(/^09/)]);
+  });
+
+  test("writes lock times that fit into a byte, and no others", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { id } = door(4682).props;
+    const stored = () => site.controller(2).memory(0xa0, 0).toString("hex", 0, 3);
+    const times = { lockOpenTime: 3, waitForOpenTime: 0.5, waitForLoseTime: 10 };
+    expect(await converter.commands.setLockParams(id, times)).toMatchObject({ status: "OK" });
+    expect(stored()).toBe("1e0564");
+    const tooLong = await converter.commands.setLockParams(id, { ...times, lockOpenTime: 30 });
+    expect(tooLong).toMatchObject({ status: "ERROR_INVALID_PARAMETER" });
+    expect(stored()).toBe("1e0564");
+    expect(await converter.commands.getLockParams(id)).toMatchObject({ data: times });
+  });
+
+  test("evacuates every door, and ends it also when the line was down in between", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => {
+      for (const address of [2, 3, 5]) expect(records(address)).toEqual([expect.stringMatching(/^260901/)]);
+      expect(records(4)).toEqual([expect.stringMatching(/^09/)]);
+    }, 3000);
+    expect(await openDoor(4682, "in")).toMatchObject({
+      status: "ERROR_ACCESS_DENIED",
+      message: "Fire mode is active: equipment control is locked",
+    });
+
+    site.offline();
+    await waitUntil(() => expect(converter.status).toBe("DISCONNECTED"));
+    converter.setInternalMode("NORMAL");
+    await site.online();
+    skip(31_000);
+    await waitForStatus("ONLINE");
+    await waitUntil(() => {
+      for (const address of [2, 3, 5]) expect(records(address)[1]).toMatch(/^260000/);
+    });
+    skip(8000);
+    const asked = site.requests.length;
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(asked + 20));
+    for (const address of [2, 3, 5]) expect(records(address)).toHaveLength(2);
+  });
+
+  test("a lost line refuses commands at once and comes back by itself", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const known = door(4683);
+    Object.assign(known, { invokeIdentifiersFlag: true, fireState: 1 });
+
+    site.offline();
+    await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
+    expect(await openDoor(4682, "in")).toMatchObject({ message: "Conveter in DISCONNECTED" });
+    skip(31_000);
+    await waitForStatus("OFFLINE");
+
+    await site.online();
+    skip(31_000);
+    await waitForStatus("ONLINE");
+    expect(records(2)).toEqual([]);
+    expect(door(4683)).toBe(known);
+    expect(known).toMatchObject({ invokeIdentifiersFlag: true, fireState: 1 });
+  });
+
+  test("a door command that waits too long behind other work never reaches the bus", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const finish = await occupyLine();
+
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const late = openDoor(4682, "in");
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    expect(await late).toMatchObject({ status: "ERROR_TIMEOUT" });
+    expect(await Promise.race([converter.operation, "under way"])).toBe("under way");
+    finish();
+    await converter.operation;
+    expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
+    expect(records(2)).toEqual([]);
+  });
+
+  test("a controller whose address belongs to another one is left alone until a scan finds it", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    site.controller(2).address = 9;
+    site.controller(3).address = 2;
+    skip(5000);
+    await waitUntil(() => expect(door(4682).props.idOnBus).toBeNull());
+    expect(await openDoor(4682, "in")).toMatchObject({ status: "ERROR_NOT_READY" });
+    skip(40_000);
+    await waitUntil(() => expect([door(4682).props.idOnBus, door(4683).props.idOnBus]).toEqual([9, 2]));
+  });
+
+  test("a serial converter is polled only in Advanced mode", async () => {
+    site.mode = 0;
+    await drive({ type: "SERIAL", address: await site.openSerial(), port: 230_400 });
+    await waitUntil(() => expect(converter.modeCheck.wrongMode).toBe(true));
+    expect(await openDoor(4682, "in")).toMatchObject({
+      status: "ERROR_NOT_READY",
+      message: "Converter is not in Advanced mode (mode 0 Normal)",
+    });
+    expect(new Set(site.requests.map(({ bytes }) => bytes.toString("hex")))).toEqual(new Set(["c80d"]));
+    site.mode = 1;
+    skip(31_000);
+    await waitForStatus("ONLINE");
+  });
+
+  test("a line on which nobody answers is opened anew, three times at once and then with patience", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    // In any other mode it doesn't take these requests.
+    site.mode = 0;
+    skip(40_000);
+    await waitUntil(() => expect(converter.reconnection.exchangeErrorCount).toBe(4));
+    expect(converter.reconnection.isDue).toBe(false);
+    site.mode = 1;
+    skip(31_000);
+    await waitUntil(() => expect(converter.reconnection.exchangeErrorCount).toBe(0));
+    await waitForStatus("ONLINE");
+  });
+
+  test("the operator's switch closes the line, and whoever waits for it is told", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const finish = await occupyLine();
+    const waiting = openDoor(4682, "in");
+    await converter.setState("disactive");
+    expect(await waiting).toMatchObject({ message: "Conveter in disactive mode" });
+    finish();
+    await waitForStatus("OFFLINE");
+    expect(converter).toMatchObject({ status: "DISACTIVE", client: { connState: "DISCONNECTED" } });
+
+    await converter.setState("active");
+    skip(4000);
+    await waitForStatus("ONLINE");
+    expect(records(2)).toEqual([]);
+  });
+
+  test("a converter that can't be reached is tried again, three times quickly and then with patience", async () => {
+    site.offline();
+    await drive();
+    const start = vi.spyOn(converter.client as VantelClient, "start");
+    for (const attempt of [1, 2, 3, 4]) {
+      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
+      skip(1001);
+    }
+    await delay(100);
+    expect(start).toHaveBeenCalledTimes(4);
+    skip(30_000);
+    await waitUntil(() => expect(start).toHaveBeenCalledTimes(5));
+    await site.online();
+  });
+
+  test("a changed address moves the line there at once", async () => {
+    site.offline();
+    const other = await startSite();
+    await drive({ port: other.port });
+    await waitForStatus("ONLINE");
+    await site.online();
+    expect(await converter.updateProps({ port: site.port, desc: "" })).toMatchObject({ status: "OK" });
+    skip(4000);
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(20));
+    await waitForStatus("ONLINE");
+    await other.stop();
+    expect(await database.models.Converter.table.findById(converter.props.id)).toMatchObject({
+      port: site.port,
+    });
+  });
+
+  test("a converter that dials in is driven over its latest connection", async () => {
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    const dialIn = async () => {
+      const accepted = once(server, "connection");
+      await site.dial("127.0.0.1", port);
+      const [socket] = await accepted;
+      return socket as Socket;
+    };
+    await drive({ type: "SERVER", port }, await dialIn());
+    await waitForStatus("ONLINE");
+
+    await converter.reinitClient(await dialIn());
+    await converter.client?.start();
+    await waitForStatus("OFFLINE");
+    skip(4000);
+    await waitForStatus("ONLINE");
+    expect(await openDoor(4682, "in")).toMatchObject({ status: "OK" });
+    server.close();
+  });
+
+  test("while another device sits on its port, a converter is left alone", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    expect(await converter.setDeviceMismatch("A1")).toMatchObject({ data: { changed: true } });
+    skip(60_000);
+    const asked = site.requests.length;
+    await delay(100);
+    expect(converter).toMatchObject({ status: "DISCONNECTED", client: { connState: "DISCONNECTED" } });
+    expect(site.requests).toHaveLength(asked);
+    expect(await converter.setDeviceMismatch()).toMatchObject({ data: { changed: true } });
+    await waitUntil(() => expect(converter.status).toBe("CONNECTED"));
+  });
+
+  test("maintenance is refused when it can't begin, and a clear also in a fire", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { commands } = converter;
+    const { id } = door(4683).props;
+    expect(commands.queueControllerMaintenance("x", "clear").message).toBe("Wrong controller id: [x]");
+    expect(commands.queueControllerMaintenance(id, "import").message).toMatch(/^Nothing to read/);
+    expect(commands.queueControllerMaintenance(String(id), "clear")).toMatchObject({
+      message: `Controller [${id}] maintenance [clear] queued`,
+      data: { controllerId: id, operation: "clear" },
+    });
+    const mark = door(4683).startBusy("READ_CARDS");
+    const busy = { status: "ERROR_BUSY", data: { busy: true } };
+    expect(commands.queueControllerMaintenance(id, "import", { cards: true })).toMatchObject(busy);
+    door(4683).endBusy(mark);
+
+    converter.setInternalMode("FIRE");
+    expect(commands.queueControllerMaintenance(id, "clear")).toMatchObject({ data: { fireLock: true } });
+    expect(commands.queueControllerMaintenance(id, "import", { events: true })).toMatchObject({
+      status: "OK",
+    });
+  });
+});

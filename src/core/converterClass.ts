@@ -1,0 +1,298 @@
+import type { Socket } from "node:net";
+import { type BasicResponse, BasicResponseFromError, failure, isOk, ok } from "../utils/response.ts";
+import { Turns } from "../utils/turns.ts";
+import { type Controller, ControllerManager, type ControllerServices } from "./controllerClass.ts";
+import { CommandQueue } from "./converter/commandQueue.ts";
+import { OperatorCommands } from "./converter/commands.ts";
+import { Connection } from "./converter/connection.ts";
+import { firmwareGlobal } from "./converter/firmware.ts";
+import { getConverterFullInfo } from "./converter/information.ts";
+import { keepLineClosed, keepLineOpen } from "./converter/lineUpkeep.ts";
+import { log } from "./converter/log.ts";
+import { ModeCheck } from "./converter/modeCheck.ts";
+import { Polling } from "./converter/polling.ts";
+import { type ConverterFields, ConverterProps } from "./converter/props.ts";
+import { Reconnection } from "./converter/reconnection.ts";
+import { Scheduler } from "./converter/scheduler.ts";
+import { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
+import { isControllerInFire } from "./fireModeLock.ts";
+import { build, type VantelClient } from "./vantelClient.ts";
+import type { ConverterInfo } from "./vantelProtocol.ts";
+import { type ConverterStatus, getConverterState } from "./vantelTypes.ts";
+
+export { firmwareGlobal } from "./converter/firmware.ts";
+export type { ConverterFields } from "./converter/props.ts";
+export { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
+
+const SUB_MODULE = "PULL_CONVERTER_INFO";
+
+const DEF_POLLING_INTERVAL = 50;
+
+/** What an operator can change, as columns of the converter's row. */
+export interface ConverterChanges {
+  name?: string;
+  desc?: string;
+  address?: string;
+  port?: number;
+  connType?: LineRecord["type"];
+  authKey?: string;
+  usbSerial?: string;
+}
+
+/**
+ * One converter. It keeps the line to the device open and lets it be polled, a step with each tick of its own
+ * timer. A converter that was only found is switched off, and its line stays closed.
+ */
+export class Convertor {
+  /** None while it is being replaced, and for a kind of line that carries no frames. */
+  client: VantelClient | undefined;
+  props = new ConverterProps({});
+  controllersManager: ControllerManager;
+  /** The state of the line as the last tick saw it; "DISACTIVE" while the operator has switched it off. */
+  status: ConverterStatus | undefined;
+  internalMode: ConverteMode = ConverteMode.NORMAL;
+
+  /** Another device sits on its USB port. Until its own is back, nothing is done with the line. */
+  deviceMismatch: { serial: string; at: number } | null = null;
+  /** When the search for USB devices saw it last. */
+  lastScanSeenStamp = 0;
+  firmwareUpdating = false;
+  /** New firmware was loaded, and its version isn't stored yet. */
+  firmwareVersionSyncDb = false;
+
+  readonly reconnection = new Reconnection();
+  readonly modeCheck = new ModeCheck();
+  readonly scheduler = new Scheduler();
+  readonly queue = new CommandQueue();
+  /** What operators can ask for. */
+  readonly commands = new OperatorCommands(this);
+
+  private handlerTimer: NodeJS.Timeout | undefined;
+  private disposed = false;
+  private isTicking = false;
+  private polling: Polling | undefined;
+  private readonly turns = new Turns();
+
+  constructor(
+    readonly services: ControllerServices,
+    public line: LineRecord,
+    public info: ConverterDescription = {},
+    /** Of a converter that dialled in. */
+    socket?: Socket,
+  ) {
+    this.client = build(line, socket);
+    this.controllersManager = new ControllerManager(this.props.id, services);
+  }
+
+  /** Puts it to work, also again: a found converter that is added to the system stays the same object. */
+  initConverter(props: ConverterFields): void {
+    this.retire();
+    this.props = new ConverterProps(props);
+    this.controllersManager = new ControllerManager(this.props.id, this.services);
+    this.deviceMismatch = null;
+    this.reconnection.succeed();
+    this.disposed = false;
+    const interval = Number.parseInt(process.env.CONVERTER_POLLING_INERVAL ?? "", 10);
+    this.handlerTimer = setInterval(() => void this.procHandler(), interval || DEF_POLLING_INTERVAL);
+    if (this.props.inSystem) log.watch("INIT", this.loadControllers());
+  }
+
+  /** Takes it out of service. A line that another object goes on using stays open. */
+  async dispose({ closeClient = true } = {}): Promise<void> {
+    this.disposed = true;
+    this.retire();
+    if (closeClient) await this.client?.close().catch(() => {});
+  }
+
+  private retire(): void {
+    clearInterval(this.handlerTimer);
+    this.polling?.end();
+    this.controllersManager.stop();
+  }
+
+  /** Stores an operator's changes, and opens the line anew with them. */
+  async updateProps(changes: ConverterChanges): Promise<BasicResponse> {
+    const { id } = this.props;
+    try {
+      const stored = await this.services.models.Converter.updateProps(id, changes);
+      if (!isOk(stored)) return stored;
+      this.props.update(changes);
+      const { address, port, connType, authKey } = changes;
+      if (address !== undefined) this.line.address = address;
+      if (port !== undefined) this.line.port = port;
+      if (connType !== undefined) this.line.type = connType;
+      if (authKey !== undefined) this.line.authKey = authKey;
+      await this.reinitClient();
+      this.reconnection.retryNow();
+      return ok(`Update converter propd with id:[${id}] done successfully`, changes);
+    } catch (error) {
+      log.fault("UPDATE_PROPS", error);
+      return new BasicResponseFromError(error);
+    }
+  }
+
+  /** Replaces the client by one for the line as it is now. The old one closes first: a serial port opens only once. */
+  reinitClient(socket?: Socket): Promise<void> {
+    return this.turns.take("client", async () => {
+      const { client } = this;
+      this.client = undefined;
+      await client?.close();
+      this.client = build(this.line, socket);
+    });
+  }
+
+  /** Goes on with the line of another object for the same device, open or not. */
+  takeLine({ line, client: next }: Convertor): Promise<void> {
+    return this.turns.take("client", async () => {
+      const { client } = this;
+      this.client = undefined;
+      this.line = line;
+      await client?.close();
+      this.client = next;
+    });
+  }
+
+  /** Takes over what a converter that dialled in has told. On a shared line there is no new record of the line. */
+  updateFromServer(line: LineRecord | undefined, info: ConverterDescription): void {
+    this.info = info;
+    if (!line) return;
+    this.line = line;
+    if (this.client) this.client.props = { ...line };
+  }
+
+  /** Asks a converter on a new line who it is. */
+  async assaignClient(isStarted = false): Promise<BasicResponse<ConverterInfo>> {
+    const { client } = this;
+    if (!client) return failure("ERROR", "There is no client for the line");
+    if (!isStarted) await client.start();
+    return getConverterFullInfo(client, this.props.serial);
+  }
+
+  async loadControllers(): Promise<BasicResponse> {
+    const loaded = await this.controllersManager.sync();
+    log.console("INIT", "CONTROLLER_MANAGMENT_SYNC_INIT", ` STATUS: [${loaded}] `);
+    return loaded;
+  }
+
+  /** Takes over what the device tells of itself, and stores what its row lacks. */
+  async learn({ type, serial, firmwareVersion, mode }: ConverterInfo): Promise<void> {
+    const { info, props } = this;
+    if (type && type !== info.type)
+      log.console(SUB_MODULE, "CONVERTER_TYPE_CHANGE", ` src: [${info.type}] read: [${type}]`);
+    this.info = {
+      ...info,
+      mode,
+      serial,
+      type: type || info.type,
+      firmwareVersion: firmwareVersion || info.firmwareVersion,
+    };
+
+    const news = {
+      ...(serial && serial !== props.serial && { serial }),
+      ...(type && !props.type && { type }),
+      ...(firmwareVersion && this.firmwareVersionSyncDb && { firmwareVersion }),
+    };
+    if (Object.keys(news).length === 0) return;
+    props.update(news);
+    const stored = await this.services.models.Converter.updateProps(props.id, news);
+    if (isOk(stored) && "firmwareVersion" in news) this.firmwareVersionSyncDb = false;
+    log.console(SUB_MODULE, "CONVERTER_UPDATE_INFO_MAN", ` S/N: [${serial}] ${stored}`);
+  }
+
+  /** Closes a line on which the converter didn't answer, so that it opens anew with nothing left in it. */
+  async restartLineAfterExchangeError(): Promise<void> {
+    // A converter that dialled in has to close the line itself.
+    if (!this.client || this.line.type === "SERVER") return;
+    this.reconnection.failExchange();
+    await this.client.close();
+  }
+
+  /** With the serial number of the device that sits on the port, pauses the converter; without, lets it go on. */
+  async setDeviceMismatch(serial?: string): Promise<BasicResponse> {
+    const before = this.deviceMismatch;
+    if (serial === undefined) {
+      this.deviceMismatch = null;
+      if (!before) return ok("Device mismatch already cleared", { mismatch: null, changed: false });
+      this.reconnection.retryNow();
+      return ok("Device mismatch cleared", { mismatch: null, changed: true });
+    }
+    const mismatch = { serial, at: Date.now() };
+    this.deviceMismatch = mismatch;
+    await this.client?.close();
+    this.status = "DISCONNECTED";
+    return ok("Device mismatch set", { mismatch, changed: before?.serial !== serial });
+  }
+
+  /** The operator's switch. The next ticks close the line or open it. */
+  async setState(state: string): Promise<BasicResponse> {
+    const stored = await this.services.models.Converter.setState(this.props.id, state);
+    if (isOk(stored)) {
+      this.props.state = getConverterState(state) ?? this.props.state;
+      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
+      else this.polling?.end();
+    }
+    return stored;
+  }
+
+  /** Puts the whole bus into evacuation, or ends it. */
+  setInternalMode(mode: ConverteMode): BasicResponse {
+    if (!Object.hasOwn(ConverteMode, mode))
+      return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
+    if (mode !== this.internalMode) {
+      // An evacuation that a controller has begun by itself is none of ours to end.
+      const fireOffPending = this.internalMode === ConverteMode.FIRE;
+      for (const controller of this.controllersManager.listMap.values())
+        Object.assign(controller, { fireOffPending, lastFireCmdStamp: 0 });
+      this.internalMode = mode;
+      this.scheduler.spread(mode);
+      this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
+    }
+    return ok("Set mode value successfull", mode);
+  }
+
+  /**
+   * Why operators can't command a controller now. To open its door would end its evacuation, and leave the door
+   * locked afterwards.
+   */
+  checkFireLock(controller?: Controller): BasicResponse | undefined {
+    const refuse = (message: string) =>
+      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, { fireLock: true });
+    if (this.internalMode === ConverteMode.FIRE) return refuse("Fire mode is active");
+    if (isControllerInFire(controller))
+      return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);
+    return undefined;
+  }
+
+  /** What is under way on the line. A firmware update has to wait for it. */
+  get operation(): Promise<void> {
+    return this.polling?.operation ?? Promise.resolve();
+  }
+
+  /** The tick. One that still waits for the line makes the next ones pass. */
+  private async procHandler(): Promise<void> {
+    const { client } = this;
+    const isOff = this.props.state === "DISACTIVE";
+    if (!client || this.disposed || this.isTicking || (this.deviceMismatch && !isOff)) return;
+    if (this.firmwareUpdating || firmwareGlobal.updating) return;
+    this.isTicking = true;
+    try {
+      if (isOff) await keepLineClosed(this, client);
+      else if (await keepLineOpen(this, client)) this.poll(client);
+    } catch (error) {
+      log.reportFault("PROC_HANDLER", error);
+    } finally {
+      this.isTicking = false;
+    }
+  }
+
+  private poll(client: VantelClient): void {
+    if (!this.polling?.isOn(client)) {
+      this.polling?.end();
+      const connection = new Connection(client, () => this.queue.refuseAwaited());
+      this.polling = new Polling(this, connection);
+    }
+    this.polling.step();
+  }
+}
+
+export { Convertor as ConvertorClass };

@@ -1,0 +1,128 @@
+import { ModuleLog } from "../core/moduleLog.ts";
+import { models } from "../models/index.ts";
+import { isOk } from "../utils/response.ts";
+import { deviceTableRequest, idsOf, wholeNumber } from "./read.ts";
+import { answerTo, labelled, reasonOf, route } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
+
+const log = new ModuleLog(CONTROLLER_ROUTE);
+
+const noRows = { recordsTotal: 0, recordsFiltered: 0, data: [] };
+
+export const router = createRouter();
+
+/* The journal of one controller, as it was read. */
+
+const rawColumns = new Map(["time", "type", "direction", "code"].map((column) => [column, column]));
+
+router.get(
+  "/controller/:id/events",
+  route(CONTROLLER_ROUTE, "CONTROLLER_EVENT", "exceptions", async ({ params, query }) => {
+    const { draw, ...page } = deviceTableRequest(query, rawColumns);
+    const read = await models.ControllerEvent.readAllEvents(wholeNumber(params.id), page);
+    const table = { limit: query.length, offset: query.start, draw };
+    if (isOk(read) || read.status === "ERROR_NOT_FOUND")
+      return { key: "CONTROLLER_PULL_EVENT_OK", data: { ...table, ...(read.data as object) } };
+    return {
+      key: "CONTROLLER_PULL_EVENT_ERROR",
+      details: labelled({ MESSAGE: read.message }),
+      data: { ...table, ...noRows },
+    };
+  }),
+);
+
+router.delete(
+  "/controller/:id/events",
+  route(
+    CONTROLLER_ROUTE,
+    "CONTROLLER_EVENT_DELETE",
+    { journal: "always", console: "always" },
+    async ({ params }) => {
+      const id = wholeNumber(params.id);
+      if (id === undefined) return { key: "CONTROLLER_ERROR_WRONG_ID" };
+      const controller = await models.Controller.getProps(id);
+      if (isOk(controller)) {
+        const found = labelled({ "CONTROLLER S/N": controller.data.serial });
+        log.report("CONTROLLER_EVENT_DELETE", "CONTROLLER_PROPS_GET_OK", found);
+      }
+      const deleted = await models.ControllerEvent.deleteAllEvents(id);
+      const { STATUS, MESSAGE } = reasonOf(deleted);
+      return answerTo(
+        deleted,
+        {
+          OK: ["CONTROLLER_DELETE_EVENT_OK", labelled({ "CONTROLLER ID": id })],
+          ERROR_NOT_FOUND: [
+            "CONTROLLER_DELETE_EVENT_ERROR_NOT_FOUND",
+            labelled({ "CONTROLLER ID": id, MESSAGE }),
+          ],
+        },
+        ["CONTROLLER_DELETE_EVENT_ERROR", labelled({ "CONTROLLER ID": id, STATUS, MESSAGE })],
+      );
+    },
+  ),
+);
+
+router.get(
+  "/controllers/events/rotate",
+  route(
+    CONTROLLER_ROUTE,
+    "CONTROLLERS_EVENTS_ROTATE",
+    { journal: "always", console: "failures" },
+    async () => {
+      const trimmed = await models.ControllerEvent.deleteForRotation();
+      const details = labelled({ MESSAGE: trimmed.message });
+      const done = ["CONTROLLERS_EVENTS_ROTATE_OK", details] as const;
+      const answer = answerTo(trimmed, { OK: done, ERROR_NOT_FOUND: done }, ["DEFAULT_MESSAGE", details]);
+      return { ...answer, data: null };
+    },
+  ),
+);
+
+/* Who went where. */
+
+const failuresEverywhere = { journal: "failures", console: "failures" } as const;
+
+/** The whole table is counted once when a screen opens, and not with each of its pages. */
+router.get(
+  "/controllers/events",
+  route(CONTROLLER_ROUTE, "CONTROLLERS_EVENTS_COUNT", failuresEverywhere, async () => {
+    const counted = await models.AccessGateWayEvent.eventsCount();
+    if (isOk(counted)) return { key: "CONTROLLERS_EVENTS_GET_OK", data: counted.data };
+    return { key: "DEFAULT_MESSAGE", details: labelled({ MESSAGE: counted.message }) };
+  }),
+);
+
+const accessColumns = new Map([
+  ["time", "time"],
+  ["controller", "Controller.name"],
+  ["typeEvent", "direction"],
+  ["identifier", "number"],
+  ["department", "Department.name"],
+  ["employeeFullName", "Employee.fullName"],
+  ["event", "type"],
+  ["entity", "Entity.name"],
+  ["entityOutsideName", "PassPoint.EntityOutside.name"],
+  ["entityInsideName", "PassPoint.EntityInside.name"],
+]);
+
+router.get(
+  "/controllers/event",
+  route(CONTROLLER_ROUTE, "CONTROLLERS_EVENTS_LIST", failuresEverywhere, async ({ query }) => {
+    const { draw, order, limit, offset } = deviceTableRequest(query, accessColumns);
+    const { fromDate, toDate, selectedPersons, selectedEventsTypes, recordsTotal } = query;
+    const where = {
+      fromDate: wholeNumber(fromDate),
+      toDate: wholeNumber(toDate),
+      selectedPersons: selectedPersons === undefined ? undefined : idsOf(selectedPersons),
+      selectedEventsTypes: selectedEventsTypes === undefined ? undefined : idsOf(selectedEventsTypes),
+    };
+    const read = await models.AccessGateWayEvent.events({ order, limit, offset, where, recordsTotal }, true);
+    const table = { limit: query.length, offset: query.start, draw };
+    if (isOk(read)) return { key: "CONTROLLERS_EVENTS_GET_OK", data: { ...table, ...read.data } };
+    if (read.status === "ERROR_NOT_FOUND")
+      return { key: "CONTROLLERS_EVENTS_GET_OK", data: { ...table, ...noRows } };
+    return { key: "DEFAULT_MESSAGE", details: labelled({ MESSAGE: read.message }) };
+  }),
+);

@@ -1,0 +1,69 @@
+import type { Controller } from "../core/controllerClass.ts";
+import type { ControllerRow } from "../models/controller.ts";
+import { models } from "../models/index.ts";
+import { type BasicResponse, isOk } from "../utils/response.ts";
+import { pooledConverter } from "./devices/deviceManager.ts";
+import { addController, deleteController } from "./devices/membership.ts";
+import { isEmpty, wholeNumber } from "./read.ts";
+import { answerTo, labelled, route } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+export const router = createRouter();
+
+/** Puts another device at a door. The door keeps its name and its access rights. */
+router.put(
+  "/controller/:id/replace",
+  route("CONTROLLER_ROUTE", "CONTROLLER_REPLACE", "always", async (request) => {
+    const id = wholeNumber(request.params.id);
+    if (id === undefined || isEmpty(request.body)) return { key: "CONTROLLER_REPLACE_ERROR_INVALID_DATA" };
+    const old = await models.Controller.getProps(id);
+    if (!isOk(old)) {
+      const about = { "CONTROLLER ID": id };
+      return answerTo(old, { ERROR_NOT_FOUND: ["CONTROLLER_ERROR_NOT_FOUND", labelled(about)] }, [
+        "CONTROLLER_PROPS_GET_ERROR",
+        labelled({ ...about, STATUS: old.status }),
+      ]);
+    }
+    const converter = pooledConverter(request, old.data.converterId);
+    if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
+
+    const { name, desc, inverseDirection, utcTimeZoneId, entityId } = old.data;
+    const door = { name, desc, inverseDirection, utcTimeZoneId, entityId };
+    const { idOnBus, type, serial, state } = request.body;
+    const added = await addController(request, converter, { idOnBus, type, serial, state, ...door });
+    const { isNew } = added;
+    if (!isOk(added)) {
+      const reason = labelled({ MESSAGE: added.message });
+      return answerTo(added, {
+        ERROR_INVALID_DATA: ["CONTROLLER_ADD_ERROR_INVALID_DATA", reason],
+        ERROR: ["CONTROLLER_ADD_ERROR", reason],
+      });
+    }
+    // The device itself, perhaps at another address of the bus.
+    if (added.data.id === id) return { key: "CONTROLLER_REPLACE_OK" };
+    if (!isNew) await settle(converter.controllersManager.listMap.get(added.data.id), door);
+
+    const deleted = await deleteController(request, converter, id);
+    const reason = labelled({ MESSAGE: deleted.message });
+    return answerTo(deleted, {
+      OK: "CONTROLLER_REPLACE_OK",
+      ERROR_INVALID_DATA: ["CONTROLLER_DELETE_ERROR_INVALID_DATA", reason],
+      ERROR: ["CONTROLLER_DELETE_ERROR", reason],
+    });
+  }),
+);
+
+type Door = Pick<ControllerRow, "name" | "desc" | "inverseDirection" | "utcTimeZoneId" | "entityId">;
+
+/** A device that was in the system already has a row, with the name and the access rights of its former door. */
+async function settle(controller: Controller | undefined, { entityId, ...settings }: Door): Promise<void> {
+  if (!controller) throw new Error("The controller has left its converter");
+  const { id } = controller.props;
+  const results: BasicResponse[] = [
+    await controller.props.set(settings),
+    await models.Controller.deleteObject(id),
+  ];
+  if (entityId !== null) results.push(await models.Controller.connectObject(id, entityId));
+  const failed = results.find((result) => !isOk(result));
+  if (failed) throw failed;
+}

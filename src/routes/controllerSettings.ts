@@ -1,0 +1,146 @@
+import type { Request } from "express";
+import { getModeTimeZones, switchModes, updateModeTimeZones } from "../core/controllerClass.ts";
+import type { ModePeriod } from "../models/modePeriods.ts";
+import { isOk } from "../utils/response.ts";
+import { controllerRow } from "./devices/controllerRow.ts";
+import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
+import { isEmpty, wholeNumber } from "./read.ts";
+import { labelled, route } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
+
+export const router = createRouter();
+
+router.put(
+  "/controller/:id/params",
+  route(CONTROLLER_ROUTE, "CONTROLLER_UPDATE", "always", (request, { journal }) =>
+    onController(
+      request,
+      unlessInFire(async ({ id, converter, controller }) => {
+        const { lockTimeParams, ...body } = request.body;
+        const { lockOpenTime, waitForOpenTime, waitForLoseTime } = lockTimeParams;
+        const times = { lockOpenTime, waitForOpenTime, waitForLoseTime };
+        const timed = await converter.commands.setLockParams(id, times);
+        const modes = modesOf(body.modes ?? {});
+        const switched = await converter.commands.setMode(id, modes);
+        journal({
+          key: isOk(switched) ? "BLOCKMODE_CHANGE_OK" : "BLOCKMODE_CHANGE_ERROR",
+          details: labelled({ "CONTROLLER ID": id }),
+        });
+
+        const { name, desc, utcTimeZoneId, isInverseDirection: inverseDirection, activeGeneralTime } = body;
+        const zone = { utcTimeZoneId: wholeNumber(utcTimeZoneId), activeGeneralTime };
+        const saved = await controller.props.set({ name, desc, inverseDirection, ...zone }, modes);
+        if (!isOk(saved)) throw saved;
+        return {
+          key: "CONTROLLER_PARAMS_UPDATE_OK",
+          details: labelled({ "CONTROLLER S/N": controller.props.serial }),
+          // The browser sees by them whether the controller took the times.
+          data: isOk(timed) ? { ...body, lockTimeParams } : body,
+        };
+      }),
+      "CONVERTER_GET_ERROR",
+    ),
+  ),
+);
+
+/** A row that nobody has changed there has the block mode with its name. */
+function modesOf({ blockMode, securMode, fireMode }: Request["body"]) {
+  return { blockMode: blockMode?.code ?? blockMode, securMode, fireMode };
+}
+
+router.get(
+  "/controller/:id/params",
+  route(
+    CONTROLLER_ROUTE,
+    "CONTROLLER_GET_PARAMETERS",
+    { journal: "failures", console: "always" },
+    (request) =>
+      onController(request, async ({ id, converter, controller }) => {
+        const read = await converter.commands.getLockParams(id);
+        const { props, info, status, lastLockParams } = controller;
+        const { readAt, ...lastTimes } = lastLockParams ?? {};
+        return {
+          key: "CONTROLLER_GET_OK",
+          details: labelled({ "CONTROLLER S/N": props.serial }),
+          data: {
+            ...controllerRow(converter, controller),
+            flags: info.flags,
+            subFlags: info.subFlags,
+            isSync: status === "ONLINE",
+            isInverseDirection: props.inverseDirection,
+            utcTimeZoneId: props.utcTimeZone.id,
+            activeGeneralTime: props.activeGeneralTime,
+            addedToSystem: true,
+            subType: 0,
+            ...(isOk(read) && { lockTimeParams: read.data }),
+            ...(!isOk(read) &&
+              lastLockParams && {
+                lockTimeParams: lastTimes,
+                lockTimeParamsStale: true,
+                lockTimeParamsReadAt: readAt,
+              }),
+          },
+        };
+      }),
+  ),
+);
+
+router.put(
+  "/controller/:id/modeZones",
+  route(CONTROLLER_ROUTE, "CONTROLLER_PUT_MODE_ZONES", "always", (request) =>
+    onController(
+      request,
+      unlessInFire(async ({ id, controller }) => {
+        const periods = Object.values<ModePeriod>(request.body);
+        const updated = await updateModeTimeZones(controller, periods);
+        const about = { "CONTROLLER ID": id };
+        if (isOk(updated)) return { key: "UPDATE_MODE_TIME_ZONES_OK", details: labelled(about) };
+        return { key: "UPDATE_MODE_TIME_ZONES_ERROR", details: labelled({ ERROR: updated, ...about }) };
+      }),
+    ),
+  ),
+);
+
+router.get(
+  "/controller/:id/modeZones",
+  route(CONTROLLER_ROUTE, "CONTROLLER_GET_MODE_ZONES", "always", (request) =>
+    onController(request, ({ id, controller }) => {
+      const zones = getModeTimeZones(controller);
+      const about = { "CONTROLLER ID": id };
+      if (isOk(zones)) return { key: "GET_MODE_TIME_ZONES_OK", details: labelled(about), data: zones.data };
+      return { key: "GET_MODE_TIME_ZONES_ERROR", details: labelled({ ERROR: zones, ...about }) };
+    }),
+  ),
+);
+
+router.put(
+  "/controller/:id/state/:state",
+  route(CONTROLLER_ROUTE, "CONTROLLER_SWITCH_STATE", "always", (request) =>
+    onSwitchedController(request, async ({ controller }) => {
+      const { state } = request.params;
+      const { status } = await controller.switchState(state);
+      const serial = { "CONTROLLER S/N": controller.props.serial };
+      return status === "OK"
+        ? { key: "CONTROLLER_SWITCH_STATE_OK", details: labelled({ ...serial, STATE: state }) }
+        : { key: "CONTROLLER_SWITCH_STATE_ERROR", details: labelled({ ...serial, STATUS: status }) };
+    }),
+  ),
+);
+
+/** Stores the modes alone; nothing is sent to the controller. */
+router.put(
+  "/controller/:id/mode",
+  route(CONTROLLER_ROUTE, "CONTROLLER_SWITCH_MODE", "always", (request) =>
+    onSwitchedController(
+      request,
+      unlessInFire(async ({ controller }) => {
+        const modes = isEmpty(request.body) ? undefined : modesOf(request.body);
+        if (!isOk(await switchModes(controller, modes))) return { key: "CONTROLLER_SWITCH_MODE_ERROR" };
+        const about = { "CONTROLLER S/N": controller.props.serial, MODES: JSON.stringify(modes) };
+        return { key: "CONTROLLER_SWITCH_MODE_OK", details: labelled(about) };
+      }),
+    ),
+  ),
+);

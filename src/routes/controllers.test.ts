@@ -1,0 +1,102 @@
+import { beforeAll, expect, test } from "vitest";
+import { serveApi } from "../../test/support/api.ts";
+import { idleConverter, listController } from "../../test/support/devices.ts";
+import { insertSite } from "../../test/support/site.ts";
+import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
+import type { ControllerConnSt } from "../core/controllerClass.ts";
+import type { ConvertorClass } from "../core/converterClass.ts";
+import { VantelDeviceMangager } from "../core/deviceManager.ts";
+import { models } from "../models/index.ts";
+
+const DeviceManager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
+const { workList } = DeviceManager.converter;
+let api: Awaited<ReturnType<typeof serveApi>>;
+
+beforeAll(async () => {
+  api = await serveApi({ DeviceManager });
+  await insertSite(models);
+  for (const [id, name] of [
+    [1, "Склад"],
+    [2, "Office"],
+  ] as const)
+    workList.set(id, idleConverter(models, { id, name, inSystem: true }));
+  list(1, 11, "100", "OFFLINE");
+  list(1, 12, null, "OFFLINE");
+  list(1, 13, "200", "OFFLINE");
+  list(1, 14, "300", "DISACTIVE");
+  list(2, 260, 100, "ONLINE", false);
+  list(2, 261, 200, "NOT_IN_SYSTEM", false);
+  list(2, 22, "300", "OFFLINE");
+  list(2, 23, null, "OFFLINE");
+  return api.close;
+});
+
+function list(
+  converter: number,
+  id: number,
+  serial: string | number | null,
+  status: ControllerConnSt,
+  inSystem = true,
+) {
+  const holder = workList.get(converter) as ConvertorClass;
+  listController(holder, { id, serial, inSystem, name: `Door ${id}` }).status = status;
+}
+
+async function table(query = "start=0&length=10", path = "/controllers") {
+  const { status, body } = await api.root.get(`${path}?draw=5&${query}`);
+  const { data, ...counts } = body as { data: { id: number }[] };
+  return { status, ...counts, ids: data.map(({ id }) => id) };
+}
+
+test("a device in two lists is one row: the one that answers, else the one that was found", async () => {
+  const all = { status: 200, draw: "5", recordsTotal: 5, recordsFiltered: 5, ids: [260, 12, 261, 14, 23] };
+  expect(await table()).toEqual(all);
+  expect(await table("start=5&length=10")).toEqual({ ...all, ids: [] });
+  expect(await table("")).toEqual({ ...all, ids: [] });
+});
+
+test.each([
+  ["/converter/1/controllers", [11, 12, 13, 14]],
+  ["/converter/999/controllers", []],
+  ["/converter/abc/controllers", [260, 12, 261, 14, 23]],
+  ["/converter/0/controllers", [260, 12, 261, 14, 23]],
+])("%s lists %j", async (path, ids) => {
+  expect(await table(undefined, path)).toMatchObject({ recordsTotal: ids.length, ids });
+});
+
+test.each([
+  ["online", [260]],
+  ["склад", [12, 14]],
+  ["door 2", [260, 261, 23]],
+  ["true", []],
+])("a search for [%s] finds %j", async (text, ids) => {
+  const found = await table(`start=0&length=10&search[value]=${encodeURIComponent(text)}`);
+  expect(found).toMatchObject({ recordsTotal: 5, recordsFiltered: ids.length, ids });
+});
+
+test("it sorts by the columns of the page alone", async () => {
+  const sorted = (name: string, dir = "asc") =>
+    table(`start=0&length=10&order[0][column]=0&order[0][dir]=${dir}&columns[0][name]=${name}`);
+  expect(await sorted("serial")).toMatchObject({ ids: [260, 261, 14, 12, 23] });
+  expect(await sorted("controllerName", "desc")).toMatchObject({ ids: [261, 260, 23, 14, 12] });
+  expect(await sorted("door")).toEqual({
+    status: 500,
+    draw: "5",
+    recordsTotal: 0,
+    recordsFiltered: 0,
+    ids: [],
+  });
+  expect(api.journal.at(-1)).toMatchObject({ messageKey: "UNEXPTED_ERROR", user: "root" });
+});
+
+test.each([
+  ["all", ["100"]],
+  ["3,1", ["100"]],
+  ["2", []],
+])("the short list of the zones %s", async (zones, serials) => {
+  const { status, body } = await api.root.get(`/controllers/shortList/${zones}`);
+  expect({ status, body }).toMatchObject({
+    status: 200,
+    body: { messageCode: "CONTROLLERS_GET_OK", data: serials.map((serial) => ({ serial })) },
+  });
+});

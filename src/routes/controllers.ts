@@ -1,0 +1,80 @@
+import type { Request } from "express";
+import { models } from "../models/index.ts";
+import { isOk } from "../utils/response.ts";
+import { type ControllerRow, controllerRow } from "./devices/controllerRow.ts";
+import { deviceManager } from "./devices/deviceManager.ts";
+import { memoryTable, type TableReply } from "./memoryTable.ts";
+import { idOf, idsOf } from "./read.ts";
+import { type Answer, labelled, route } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
+
+export const router = createRouter();
+
+const sortable = new Map<unknown, (row: ControllerRow) => unknown>([
+  ["status", ({ status }) => status],
+  ["converterName", ({ converter }) => converter.name],
+  ["serial", ({ serial }) => serial],
+  ["controllerName", ({ name }) => name],
+  ["identifier", ({ cardsQty }) => cardsQty],
+  ["active", ({ state }) => state],
+]);
+
+/** Every open screen asks for it every few seconds, so that it reads nothing but the objects of the devices. */
+router.get(
+  ["/controllers", "/converter/:id/controllers"],
+  route(CONTROLLER_ROUTE, "CONTROLLER_LIST", "exceptions", (request) => {
+    try {
+      return table(200, memoryTable(pooledRows(request), request.query, sortable, searched));
+    } catch (error) {
+      const { draw } = request.query;
+      const empty = table(500, { draw, recordsTotal: 0, recordsFiltered: 0, data: [] });
+      return { ...empty, key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
+    }
+  }),
+);
+
+function table(code: number, rows: TableReply<ControllerRow>): Answer {
+  return { key: "CONTROLLER_LIST_PULL_OK", reply: (response) => response.status(code).json(rows) };
+}
+
+function pooledRows(request: Request): ControllerRow[] {
+  const wanted = idOf(request.params.id);
+  const rows = new Map<string, ControllerRow>();
+  for (const [id, converter] of deviceManager(request).converter.workList) {
+    if (wanted && id !== wanted) continue;
+    for (const controller of converter.controllersManager.listMap.values()) {
+      const row = controllerRow(converter, controller);
+      const key = row.serial ? String(row.serial) : `id:${row.id}`;
+      const known = rows.get(key);
+      if (!known || rank(row) < rank(known)) rows.set(key, row);
+    }
+  }
+  return [...rows.values()];
+}
+
+/**
+ * One device can stand in the lists of two converters: the database gives it to the old one, while it answers on the
+ * bus of the new one.
+ */
+function rank({ status, inSystem }: ControllerRow): number {
+  if (status === "ONLINE") return 0;
+  return inSystem ? 2 : 1;
+}
+
+function searched(row: ControllerRow): object {
+  const { id, eventQty, flags, subFlags, inSystem, time, lastConnected, ...shown } = row;
+  return shown;
+}
+
+router.get(
+  "/controllers/shortList/:entityId",
+  route(CONTROLLER_ROUTE, "GET_CONTROLLERS_SHORT_LIST", "failures", async ({ params }) => {
+    const { entityId } = params;
+    const found = await models.Controller.pull(entityId === "all" ? undefined : idsOf(entityId));
+    if (isOk(found)) return { key: "CONTROLLERS_GET_OK", data: found.data };
+    if (found.status === "ERROR_NOT_FOUND") return { key: "CONTROLLERS_GET_OK", data: [] };
+    return { key: "CONTROLLERS_GET_ERROR", details: labelled({ MESSAGE: found.message }) };
+  }),
+);

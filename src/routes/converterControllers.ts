@@ -1,0 +1,144 @@
+import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
+import { __SystemSettings } from "../core/global.ts";
+import { models } from "../models/index.ts";
+import { isOk } from "../utils/response.ts";
+import { pooledConverter } from "./devices/deviceManager.ts";
+import { addController, deleteController } from "./devices/membership.ts";
+import { idOf, wholeNumber } from "./read.ts";
+import { answerTo, labelled, reasonOf, route } from "./route.ts";
+import { createRouter } from "./router.ts";
+
+const CONVERTER_ROUTE = "CONVERTER_ROUTE";
+
+export const router = createRouter();
+
+router.post(
+  "/converter/:id/controller",
+  route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_ADD", "always", async (request) => {
+    const { body, params } = request;
+    const isCleared = __SystemSettings.values.get("controller_auto_clear_after_add")?.v === true;
+    const converter = pooledConverter(request, params.id);
+    if (!converter)
+      return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": params.id }) };
+    const finder = pooledConverter(request, body.converter.id);
+    const found = [...(finder?.controllersManager.listMap.values() ?? [])].find(
+      ({ props }) => String(props.serial) === String(body.serial),
+    );
+    if (!found?.info.flags) throw new Error(`The passport of controller [${body.serial}] isn't known`);
+
+    const { idOnBus, type, serial, name, desc, state, inverseDirection, utcTimeZoneId } = body;
+    const added = await addController(request, converter, {
+      ...{ idOnBus, type, serial, name, desc, state, inverseDirection, utcTimeZoneId },
+      modePeriods: found.info.subFlags?.hasBlockMode ? DEFAULT_MODE_PERIODS : undefined,
+    });
+    const { isNew } = added;
+    if (isOk(added)) {
+      const serials = labelled({ "CONVERTER S/N": converter.props.serial, "CONTROLLER S/N": serial });
+      return {
+        key: "CONTROLLER_CONVERTER_ADD_OK",
+        details: isNew ? serials : `${serials} (контроллер переподключён с другого конвертера)`,
+        data: { ...added.data, isNew, offerMaintenance: isNew && !isCleared },
+      };
+    }
+    const reason = labelled({ MESSAGE: added.message });
+    const answer = answerTo(
+      added,
+      {
+        ERROR_INVALID_DATA: ["CONTROLLER_CONVERTER_ADD_ERROR_INVALID_DATA", reason],
+        ERROR: ["CONTROLLER_CONVERTER_ADD_ERROR", reason],
+      },
+      ["DEFAULT_MESSAGE", reason],
+    );
+    return { ...answer, data: added.data };
+  }),
+);
+
+router.delete(
+  "/converter/:convId/controller/:cntrlId",
+  route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_DELETE", "always", async (request) => {
+    const converter = pooledConverter(request, request.params.convId);
+    if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
+    const id = idOf(request.params.cntrlId);
+    const serials = labelled({
+      "CONVERTER S/N": converter.props.serial,
+      "CONTROLLER S/N": await serialOf(id),
+    });
+    const deleted = await deleteController(request, converter, id);
+    const reason = labelled({ MESSAGE: deleted.message });
+    return answerTo(
+      deleted,
+      {
+        OK: ["CONTROLLER_DELETE_OK", serials],
+        ERROR_NOT_FOUND: ["CONTROLLER_CONVERTER_DELETE_ERROR_NOT_FOUND", serials],
+        ERROR: ["CONTROLLER_CONVERTER_DELETE_ERROR", reason],
+      },
+      ["DEFAULT_MESSAGE", reason],
+    );
+  }),
+);
+
+async function serialOf(controllerId: number): Promise<string | null> {
+  const stored = await models.Controller.getProps(controllerId);
+  return isOk(stored) ? stored.data.serial : null;
+}
+
+router.get(
+  "/converter/:id/controllers/inSystem",
+  route(CONVERTER_ROUTE, "CONVERTER_CONTROLLERS_GET_IN_SYSTEM", "failures", async ({ params }) => {
+    const stored = await models.Controller.getToConverter(wholeNumber(params.id));
+    const id = { "CONVERTER ID": params.id };
+    if (isOk(stored))
+      return {
+        key: "CONTROLLERS_CONVERTER_IN_SYSTEM_GET_OK",
+        details: labelled(id),
+        data: stored.data,
+      };
+    return answerTo(
+      stored,
+      { ERROR_NOT_FOUND: ["CONTROLLERS_CONVERTER_IN_SYSTEM_GET_ERROR_NOT_FOUND", labelled(id)] },
+      ["CONTROLLERS_CONVERTER_IN_SYSTEM_GET_ERROR", labelled({ ...id, ...reasonOf(stored) })],
+    );
+  }),
+);
+
+router.post(
+  "/converter/:convId/controller/:cntrlId/door",
+  route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_OPEN_DOOR", "always", async (request) => {
+    const converterId = idOf(request.params.convId);
+    const id = idOf(request.params.cntrlId);
+    if (!converterId || !id) return { key: "CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_INVALID_DATA" };
+    const converter = pooledConverter(request, converterId);
+    if (!converter)
+      return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": converterId }) };
+
+    const serial = await serialOf(id);
+    const direction = wholeNumber(request.body.direction);
+    const opened = await converter.commands.openDoor(id, direction);
+    const { status, message, data } = opened;
+    if (status === "OK") {
+      const serials = { "CONVERTER S/N": converter.props.serial, "CONTROLLER S/N": serial };
+      return {
+        key: "CONTROLLER_CONVERTER_OPEN_DOOR_OK",
+        details: labelled({ DIRECTION: direction, ...serials }),
+        data: { status, message },
+      };
+    }
+    // A fire lock says so in its data; a controller that didn't confirm has none.
+    if (status === "ERROR_ACCESS_DENIED")
+      return {
+        key: "FIRE_MODE_CONTROL_LOCKED",
+        details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
+        data: data ?? null,
+      };
+    const reason = labelled({ MESSAGE: message });
+    return answerTo(
+      opened,
+      {
+        ERROR_INVALID_ACCESS: ["CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_DISACTIVE", reason],
+        ERROR_BUSY: ["CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_BUSY", reason],
+        ERROR_INVALID_PARAMETER: ["CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_INVALID_DATA", reason],
+      },
+      ["CONTROLLER_CONVERTER_OPEN_DOOR_ERROR", labelled(reasonOf(opened))],
+    );
+  }),
+);

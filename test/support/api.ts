@@ -1,0 +1,37 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { buildPipeline } from "../../src/app/pipeline.ts";
+import { initResponseActionClass } from "../../src/core/global.ts";
+import type { Core } from "../../src/core/registry.ts";
+import type { LogEntry } from "../../src/core/responseAction.ts";
+import { SystemUserClass } from "../../src/core/systemUserClass.ts";
+import { openModels } from "../../src/models/database/open.ts";
+import { models } from "../../src/models/index.ts";
+import { emptyDatabase } from "./database.ts";
+import { Browser } from "./server.ts";
+
+/**
+ * The whole way of a request in this process, on a new database in `models`, with the services that the test gives.
+ * `root` is logged in as the administrator; `journal` is what would go to the system journal.
+ */
+export async function serveApi(core: Core = {}) {
+  const { engine, drop } = await emptyDatabase("sqlite");
+  await openModels(engine, models);
+  const journal: LogEntry[] = [];
+  initResponseActionClass({ push: () => {}, pushToDb: (entry) => journal.push(entry) });
+  core.SystemUser = new SystemUserClass();
+  core.SystemUser.init();
+
+  const server = createServer(buildPipeline(core, new Map())).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const root = new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  await root.logIn("root", "root password");
+  const close = async () => {
+    server.closeAllConnections();
+    server.close();
+    await models.connection.close();
+    await drop();
+  };
+  return { core, root, journal, close };
+}
