@@ -14,7 +14,7 @@ describe.each(dialects)("%s", (dialect) => {
     const { engine, drop } = await emptyDatabase(dialect);
     server = await TestServer.start({ engine });
     const anybody = server.browser();
-    expect((await anybody.get("/")).body).toContain("<title>Tessaro</title>");
+    expect((await anybody.get("/")).body).toContain("<title>Vemo</title>");
     expect((await anybody.get("/version")).body).toMatchObject({ data: { version: "1.8.4" } });
     expect(await anybody.get("/user")).toMatchObject({ status: 401, body: { messageCode: "UNAUTH_USER" } });
 

@@ -1,4 +1,5 @@
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
+import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { assaignSystemSettings } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
@@ -19,11 +20,14 @@ export const coreSteps: CoreStep[] = [
     assaignSystemSettings(core.SytemSettings);
   },
   async (core) => {
-    core.AccessGateWay = new AccessGateWayClass(models);
-    const result = await core.AccessGateWay.init();
+    const accessGate = new AccessGateWayClass(models);
+    core.AccessGateWay = accessGate;
+    const result = await accessGate.init();
     const details = `  STATUS: [${result.status}]  MESSAGE: [${result.message}]`;
     if (isOk(result)) log.console("INIT_CORE", "INIT_ACCESS_GATE_WAY_OK");
     else log.console("INIT_CORE", "INIT_ACCESS_GATE_WAY_ERROR", details);
+    core.DeviceManager = new VantelDeviceMangager({ models, accessGate });
+    await core.DeviceManager.init();
   },
   (core) => {
     core.SystemUser = new SystemUserClass();

@@ -11,6 +11,7 @@ export {
 } from "./controller/eventRing.ts";
 export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./controller/fire.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
+export { syncEventsThread } from "./controller/journal.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export {
   DEFAULT_MODE_PERIODS,

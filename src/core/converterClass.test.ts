@@ -4,7 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
-import { ok } from "../utils/response.ts";
+import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
 import type { VantelClient } from "./vantelClient.ts";
@@ -71,6 +71,14 @@ onBothEngines((database) => {
     waitUntil(() => {
       for (const { serial } of site.controllers) expect(door(serial).status).toBe(status);
     });
+
+  /** Begins a long operation, and answers with what ends it. */
+  function occupyLine(): Promise<() => void> {
+    return new Promise((begun) => {
+      const work = () => new Promise<BasicResponse>((resolve) => begun(() => resolve(ok("done"))));
+      void converter.queue.push({ controllerId: door(4682).props.id, fireLock: false, function: work });
+    });
+  }
 
   test("finds the controllers and opens a door", async () => {
     await drive();
@@ -153,17 +161,16 @@ onBothEngines((database) => {
   test("a door command that waits too long behind other work never reaches the bus", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    let finish = () => {};
-    const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)).then(() => ok("done")));
-    void converter.queue.push({ controllerId: door(4682).props.id, fireLock: false, function: work });
-    await waitUntil(() => expect(work).toHaveBeenCalled());
+    const finish = await occupyLine();
 
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const late = openDoor(4682, "in");
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
     expect(await late).toMatchObject({ status: "ERROR_TIMEOUT" });
+    expect(await Promise.race([converter.operation, "under way"])).toBe("under way");
     finish();
+    await converter.operation;
     expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
     expect(records(2)).toEqual([]);
   });
@@ -211,10 +218,7 @@ onBothEngines((database) => {
   test("the operator's switch closes the line, and whoever waits for it is told", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    let finish = () => {};
-    const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)).then(() => ok("done")));
-    void converter.queue.push({ controllerId: door(4682).props.id, fireLock: false, function: work });
-    await waitUntil(() => expect(work).toHaveBeenCalled());
+    const finish = await occupyLine();
     const waiting = openDoor(4682, "in");
     await converter.setState("disactive");
     expect(await waiting).toMatchObject({ message: "Conveter in disactive mode" });
@@ -292,5 +296,28 @@ onBothEngines((database) => {
     expect(site.requests).toHaveLength(asked);
     expect(await converter.setDeviceMismatch()).toMatchObject({ data: { changed: true } });
     await waitUntil(() => expect(converter.status).toBe("CONNECTED"));
+  });
+
+  test("maintenance is refused when it can't begin, and a clear also in a fire", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { commands } = converter;
+    const { id } = door(4683).props;
+    expect(commands.queueControllerMaintenance("x", "clear").message).toBe("Wrong controller id: [x]");
+    expect(commands.queueControllerMaintenance(id, "import").message).toMatch(/^Nothing to read/);
+    expect(commands.queueControllerMaintenance(String(id), "clear")).toMatchObject({
+      message: `Controller [${id}] maintenance [clear] queued`,
+      data: { controllerId: id, operation: "clear" },
+    });
+    const mark = door(4683).startBusy("READ_CARDS");
+    const busy = { status: "ERROR_BUSY", data: { busy: true } };
+    expect(commands.queueControllerMaintenance(id, "import", { cards: true })).toMatchObject(busy);
+    door(4683).endBusy(mark);
+
+    converter.setInternalMode("FIRE");
+    expect(commands.queueControllerMaintenance(id, "clear")).toMatchObject({ data: { fireLock: true } });
+    expect(commands.queueControllerMaintenance(id, "import", { events: true })).toMatchObject({
+      status: "OK",
+    });
   });
 });

@@ -141,12 +141,23 @@ export class Convertor {
     });
   }
 
+  /** Goes on with the line of another object for the same device, open or not. */
+  takeLine({ line, client: next }: Convertor): Promise<void> {
+    return this.turns.take("client", async () => {
+      const { client } = this;
+      this.client = undefined;
+      this.line = line;
+      await client?.close();
+      this.client = next;
+    });
+  }
+
   /** Takes over what a converter that dialled in has told. On a shared line there is no new record of the line. */
   updateFromServer(line: LineRecord | undefined, info: ConverterDescription): void {
     this.info = info;
     if (!line) return;
     this.line = line;
-    if (this.client) this.client.props = line;
+    if (this.client) this.client.props = { ...line };
   }
 
   /** Asks a converter on a new line who it is. */

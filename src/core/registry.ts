@@ -1,5 +1,5 @@
 import type { AccessGateWayClass } from "./accessGatewayClass.ts";
-import type { ConverterPool } from "./systemInfo/devices.ts";
+import type { VantelDeviceMangager } from "./deviceManager.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -12,5 +12,5 @@ export interface Core {
   SystemUser?: SystemUserClass;
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
-  DeviceManager?: { readonly converter: ConverterPool; getMode(): string };
+  DeviceManager?: VantelDeviceMangager;
 }

@@ -69,9 +69,19 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
   pushBatch(events: Maybe<NewControllerEvent[]>): Promise<BasicResponse<ControllerEventRow[]>> {
     return attempt(async () => {
       if (!events) return wrongIncomingData(events);
-      const rows = events.map((event) => ({ ...event, code: event.code || NO_CARD }));
+      const rows = events.map(withCode);
       return ok("Pus batch event successfully", await this.table.insertAll(rows, { check: true }));
     }, reduceModelResponse);
+  }
+
+  /** Why an event can't be stored; nothing when it can. */
+  async refusalOf(event: NewControllerEvent): Promise<string | undefined> {
+    try {
+      await this.table.check(withCode(event));
+      return undefined;
+    } catch (error) {
+      return reduceModelResponse(error).message;
+    }
   }
 
   /** The stored events that could be the same as events just read from these cells of the journal. */
@@ -134,6 +144,10 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {
     return rotateEvents(this.table, "rotation_evnt_size", log);
   }
+}
+
+function withCode(event: NewControllerEvent) {
+  return { ...event, code: event.code || NO_CARD };
 }
 
 function loggedError(error: unknown): BasicResponse<never> {

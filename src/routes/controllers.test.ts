@@ -2,15 +2,17 @@ import { beforeAll, expect, test } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { idleConverter, listController } from "../../test/support/devices.ts";
 import { insertSite } from "../../test/support/site.ts";
+import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import type { ControllerConnSt } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
+import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
 
-const workList = new Map<number, ConvertorClass>();
+const DeviceManager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
+const { workList } = DeviceManager.converter;
 let api: Awaited<ReturnType<typeof serveApi>>;
 
 beforeAll(async () => {
-  const DeviceManager = { converter: { workList, getlist: () => [] }, getMode: () => "NORMAL" };
   api = await serveApi({ DeviceManager });
   await insertSite(models);
   for (const [id, name] of [

@@ -1,4 +1,5 @@
 import type { Request } from "express";
+import type { ConverterEntry } from "../core/deviceManager.ts";
 import { __ResponseAction } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
@@ -6,7 +7,7 @@ import { ConverterState, LineType } from "../core/vantelTypes.ts";
 import { models } from "../models/index.ts";
 import { type BasicResponse, failure, isOk } from "../utils/response.ts";
 import { creationRecord, isProxyKey, isReachable, portOf, withoutKeys } from "./devices/converterBody.ts";
-import { type ConverterEntry, deviceManager, pooledConverter } from "./devices/deviceManager.ts";
+import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
 import { memoryTable } from "./memoryTable.ts";
 import { idOf, isEmpty, wholeNumber } from "./read.ts";
 import { answerTo, labelled, reasonOf, route } from "./route.ts";

@@ -1,4 +1,4 @@
-import { networkInterfaces } from "node:os";
+import { ownAddress } from "../utils/ownAddress.ts";
 import { route } from "./route.ts";
 import { createRouter } from "./router.ts";
 
@@ -12,8 +12,3 @@ router.get(
     data: { ip: ownAddress(), port: process.env.PORT, protocol: process.env.PROTOCOL_THREAD },
   })),
 );
-
-function ownAddress(): string {
-  const addresses = Object.values(networkInterfaces()).flatMap((listed) => listed ?? []);
-  return addresses.find(({ family, internal }) => family === "IPv4" && !internal)?.address ?? "127.0.0.1";
-}

@@ -1,11 +1,6 @@
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
-import {
-  CMD_TYPE,
-  getRandomPacketIdInt,
-  replyTo,
-  VantelIncomingPacket,
-  VantelOutgoingPacket,
-} from "../vantelProtocol.ts";
+import { exchange } from "../exchange.ts";
+import { CMD_TYPE, type VantelIncomingPacket } from "../vantelProtocol.ts";
 import { log } from "./log.ts";
 import type { Line } from "./types.ts";
 
@@ -25,12 +20,8 @@ export function sendCommand(
 ): Promise<BasicResponse<VantelIncomingPacket>> {
   return attempt(
     async () => {
-      const id = getRandomPacketIdInt();
-      const fields = { headerByte: header, id, opCode, addr: idOnBus, payload };
-      const request = new VantelOutgoingPacket(CMD_TYPE.CONTROLLER_CUSTOM, fields).getGenericFormat();
-      const reply = await line.write(request, true, undefined, replyTo(id));
-      if (reply.status !== "OK") return failure(reply.status, reply.message, reply.payload);
-      return ok(reply.message, new VantelIncomingPacket(reply.payload));
+      const fields = { headerByte: header, opCode, addr: idOnBus, payload };
+      return ok("OK", await exchange(line, CMD_TYPE.CONTROLLER_CUSTOM, fields));
     },
     (error) => {
       log.fault("SEND_COMMAND", error);

@@ -3,6 +3,7 @@ import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import type { JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
@@ -71,6 +72,14 @@ export class Controller {
   lastFireCmdStamp = 0;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
+
+  /* Journal reading */
+  /** A card number that waits for the record of what happened with the card. */
+  pendingKeyNumberEvent: JournalRecord | null = null;
+  /** The card that the next events belong to. */
+  lastCardCodeInBatch: string | null = null;
+  /** The controller's own pointer when it was last reported to differ from ours. */
+  lastEventPointerMismatch: number | null = null;
 
   /* Card and time-zone writing */
   readonly resources: Resources;

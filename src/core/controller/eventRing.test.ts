@@ -4,6 +4,7 @@ import {
   eventDedupTimeTolerance,
   fixFutureEventTime,
   normalizeEventReadPointer,
+  planEventReadSegments,
   planFullEventRing,
 } from "./eventRing.ts";
 
@@ -47,4 +48,27 @@ test("plans a read of the whole ring from its oldest record on", () => {
     lastReadAddress: 2048,
   });
   expect(planFullEventRing(8, 0)).toEqual({ segments: [], lastReadAddress: 0 });
+});
+
+test.each([
+  [8, 80, [[8, 80]], 80],
+  [
+    4000,
+    80,
+    [
+      [4000, 4096],
+      [0, 80],
+    ],
+    80,
+  ],
+  [4000, 4096, [[4000, 4096]], 0],
+  [85, 80, [], 80],
+  [undefined, 16, [[0, 16]], 16],
+])("plans a read from %s to %i", (start, end, segments, lastReadAddress) => {
+  const plan = planEventReadSegments(start, end, 4096);
+  expect(plan.segments.map(({ from, to }) => [from, to])).toEqual(segments);
+  expect(plan.segments.map(({ isTail }) => isTail)).toEqual(
+    [start === 4000, false].slice(0, segments.length),
+  );
+  expect(plan.lastReadAddress).toBe(lastReadAddress);
 });

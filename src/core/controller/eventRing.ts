@@ -56,6 +56,22 @@ export interface EventReadPlan {
   lastReadAddress: number;
 }
 
+/** What a controller has written between two pointers. Behind the end of the ring it has gone on at its beginning. */
+export function planEventReadSegments(
+  startPointer: number | undefined,
+  endPointer: number | undefined,
+  area: number | undefined,
+): EventReadPlan {
+  const start = normalizeEventReadPointer(startPointer ?? 0, area);
+  const end = normalizeEventReadPointer(endPointer ?? 0, area);
+  if (!area || start === null || end === null) return { segments: [], lastReadAddress: 0 };
+  if (start <= end)
+    return { segments: start < end ? [{ from: start, to: end, isTail: false }] : [], lastReadAddress: end };
+  const segments = [{ from: start, to: area, isTail: true }];
+  if (end > 0) segments.push({ from: 0, to: end, isTail: false });
+  return { segments, lastReadAddress: end };
+}
+
 /** The whole journal, the oldest record first: it stands where the next one will be written. */
 export function planFullEventRing(writePointer: number | undefined, area: number): EventReadPlan {
   const start = normalizeEventReadPointer(writePointer ?? 0, area);

@@ -1,4 +1,3 @@
-import { Op } from "sequelize";
 import type { ControllerRow, NewController } from "../../models/controller.ts";
 import { wholeNumber } from "../../models/database/conditions.ts";
 import type { ModePeriod } from "../../models/modePeriods.ts";
@@ -6,18 +5,14 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { Turns } from "../../utils/turns.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { __SystemSettings } from "../global.ts";
-import { getRandomId } from "../helpers.ts";
 import { ModuleLog } from "../moduleLog.ts";
+import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
 import { invokeClearAllresources } from "./synchronisation.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
-
-/** What controllers that aren't stored have for an id: one of these, or a high one once they are used up. */
-const TEMPORARY_IDS = Array.from({ length: 190 }, (_, index) => 260 + index);
-const FIRST_HIGH_ID = 1_000_000;
 
 const log = new ModuleLog("CONTROLLER_MANAGER");
 
@@ -161,7 +156,7 @@ export class ControllerManager {
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
     const { Controller: model } = this.services.models;
-    const stored = await model.table.find({ columns: ["id"], where: { id: { [Op.gte]: TEMPORARY_IDS[0] } } });
+    const stored = await model.table.find({ columns: ["id"], where: withTemporaryId });
     const taken = new Set([...this.listMap.keys(), ...stored.map(({ id }) => id)]);
     // One of them may have been added in the meantime.
     const listed = [...this.listMap.values()];
@@ -214,11 +209,4 @@ export class ControllerManager {
       () => ` converterID: [${this.converterId}], ${which} list size: [${this.listMap.size}]`,
     );
   }
-}
-
-function temporaryId(taken: ReadonlySet<number>): number {
-  const free = TEMPORARY_IDS.filter((id) => !taken.has(id));
-  let id = free.at(getRandomId(0, free.length)) ?? FIRST_HIGH_ID;
-  while (taken.has(id)) id++;
-  return id;
 }

@@ -10,9 +10,6 @@ type Run = (controller: Controller, bus: Bus) => Promise<BasicResponse>;
 
 const notReady = async () => failure("ERROR_NOT_READY", "The synchronisation is not ready");
 
-/** Reads the new records of the controller's journal. */
-export const syncEventsThread: Run = notReady;
-
 /** Writes all time zones, or those that wait in `resources.scheduleSmart`. */
 export const syncShceduleThread: Run = notReady;
 export const smartSyncScheduleThread: Run = notReady;

@@ -15,6 +15,7 @@ import {
   setMode,
 } from "../controllerClass.ts";
 import type { Convertor } from "../converterClass.ts";
+import type { ConverterStatus } from "../vantelTypes.ts";
 import { log } from "./log.ts";
 import type { QueueEntry } from "./types.ts";
 
@@ -121,13 +122,17 @@ export class OperatorCommands {
     const checkController = (controller: Controller) =>
       (fireLock ? converter.checkFireLock(controller) : undefined) ?? this.checkControllerLink(controller);
     const refusal = () =>
-      refuseIf(this.isOff, "ERROR_BUSY", `Conveter in ${converter.client?.connState}`) ??
+      refuseIf(this.isOff, "ERROR_BUSY", `Conveter in ${this.lineState}`) ??
       this.check(controllerId, checkController);
     return this.send({ controllerId, fireLock, refusal, function: run });
   }
 
   private get isOff(): boolean {
     return this.converter.props.state !== "ACTIVE";
+  }
+
+  private get lineState(): ConverterStatus {
+    return this.converter.client?.connState ?? "DISCONNECTED";
   }
 
   private find(controllerId: number): Controller | undefined {
@@ -143,9 +148,10 @@ export class OperatorCommands {
   }
 
   private checkLine(): BasicResponse | undefined {
-    const { client, modeCheck } = this.converter;
-    const state = client?.connState ?? "DISCONNECTED";
-    return refuseIf(state !== "CONNECTED", "ERROR_BUSY", `Conveter in ${state}`) ?? modeCheck.refusal;
+    const isClosed = this.lineState !== "CONNECTED";
+    return (
+      refuseIf(isClosed, "ERROR_BUSY", `Conveter in ${this.lineState}`) ?? this.converter.modeCheck.refusal
+    );
   }
 
   /** A command for a controller that can't be reached would hold up the whole bus until its time-out. */

@@ -6,16 +6,14 @@ import {
   parseControllerInfo,
   type ScanRecord,
 } from "../controllerClass.ts";
+import { exchange } from "../exchange.ts";
 import type { WriteResult } from "../vantelClient.ts";
 import {
   CMD_TYPE,
   type ConverterInfo,
-  getRandomPacketIdInt,
   parseControllersList,
   parseConverterFullInfo,
   parseConverterSmallInfo,
-  replyTo,
-  VantelIncomingPacket,
   VantelOutgoingPacket,
 } from "../vantelProtocol.ts";
 import { log, rawText } from "./log.ts";
@@ -96,15 +94,11 @@ export function getConverterFullInfoPack(
 /** Gives the body of the answer. A failure is thrown as the result that it is. */
 async function query({ header, line }: Bus, addr: number, timeout?: number): Promise<Uint8Array> {
   if (line.connState !== "CONNECTED") throw failure("ERROR", `Client in state ${line.connState}`);
-  const id = getRandomPacketIdInt();
-  const fields = { headerByte: header, id, opCode: 0, addr, payload: [0, 0] };
-  const request = new VantelOutgoingPacket(CMD_TYPE.CONVERTER_CUSTOM, fields).getGenericFormat();
-  const reply = await line.write(request, true, timeout, replyTo(id));
-  if (reply.status !== "OK") throw failure(reply.status, reply.message, reply.payload);
-  const packet = new VantelIncomingPacket(reply.payload);
-  const { error } = packet.getDataPacket();
+  const fields = { headerByte: header, opCode: 0, addr, payload: [0, 0] };
+  const reply = await exchange(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
+  const { error } = reply.getDataPacket();
   if (error) throw failure("ERROR", error.desc, error);
-  return packet.getDataPacketRaw();
+  return reply.getDataPacketRaw();
 }
 
 function payloadOf(reply: WriteResult): Uint8Array | null {

@@ -4,7 +4,7 @@ export interface ConverterPool {
   workList: ReadonlyMap<number, { controllersManager?: { listMap: ReadonlyMap<number, ControllerObject> } }>;
 }
 
-type ConverterEntry = Record<"info" | "props" | "line", Record<string, unknown>>;
+type ConverterEntry = Record<"info" | "props" | "line", object>;
 
 interface ControllerObject {
   props: { id: number; serial: unknown; inSystem: boolean; state?: unknown };
@@ -43,6 +43,7 @@ function isActive({ inSystem, state }: { inSystem?: unknown; state?: unknown }):
   return inSystem === true && state === "ACTIVE";
 }
 
-function pick(record: Record<string, unknown>, names: string[]): Record<string, unknown> {
-  return Object.fromEntries(names.map((name) => [name, record[name]]));
+function pick(record: object, names: string[]): Record<string, unknown> {
+  const values = record as Record<string, unknown>;
+  return Object.fromEntries(names.map((name) => [name, values[name]]));
 }

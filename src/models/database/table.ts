@@ -306,6 +306,12 @@ export class Table<C extends Columns> {
     });
   }
 
+  /** Refuses a row that breaks the rules of the columns. */
+  async check(row: NewRow<C>): Promise<void> {
+    const stampedLater = { skip: ["createdAt", "updatedAt"] };
+    await this.model.build(row as Record<string, unknown>).validate(stampedLater);
+  }
+
   /**
    * Changes the named columns and answers how many rows matched. Columns that are undefined stay. A silent change
    * leaves `updatedAt` alone.
@@ -366,9 +372,7 @@ export class Table<C extends Columns> {
   }
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
-    const stampedLater = { skip: ["createdAt", "updatedAt"] };
-    if (check)
-      for (const row of rows) await this.model.build(row as Record<string, unknown>).validate(stampedLater);
+    if (check) for (const row of rows) await this.check(row);
     const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
     return created.map((row) => this.inserted(row));
   }

@@ -1,0 +1,294 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ControllerOptions, Site } from "../../../simulator/index.ts";
+import { openBus } from "../../../test/support/bus.ts";
+import { onBothEngines } from "../../../test/support/database.ts";
+import type { Models } from "../../models/registry.ts";
+import { failure, ok } from "../../utils/response.ts";
+import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
+import { Controller } from "./controller.ts";
+import { syncEventsThread } from "./journal.ts";
+import { log } from "./log.ts";
+import { parseControllerInfo } from "./passport.ts";
+import { writeCurrentTime } from "./registers.ts";
+import type { Bus, Passport } from "./types.ts";
+
+const DOOR = 2;
+const CARD = "0000001A2B3C";
+const now = Date.UTC(2027, 4, 17, 9, 30, 10);
+const line = { address: "10.0.0.5", port: 1000, connType: "TCP", state: "ACTIVE" };
+
+onBothEngines((database) => {
+  let models: Models;
+  let site: Site;
+  let bus: Bus;
+  let closeBus: () => Promise<void>;
+  let controller: Controller;
+  let pushed: IncomingEvent[];
+  let reported: Parameters<typeof log.report>[];
+
+  beforeEach(async () => {
+    vi.spyOn(Date, "now").mockReturnValue(now);
+    models = database.models;
+    await models.Converter.empty();
+    reported = [];
+    vi.spyOn(log, "report").mockImplementation((...message) => void reported.push(message));
+    vi.spyOn(console, "error").mockImplementation(() => {});
+  });
+
+  afterEach(async () => {
+    controller.stop();
+    await closeBus();
+    expect(site.complaints).toEqual([]);
+    vi.restoreAllMocks();
+  });
+
+  /** A door whose journal is read for the first time. */
+  async function open(options: Partial<ControllerOptions> = {}, fields: object = {}): Promise<void> {
+    const doors = [{ address: DOOR, serial: 4682, ...options }];
+    ({ site, bus, close: closeBus } = await openBus({ controllers: doors }));
+    await writeCurrentTime(DOOR, bus.header, now, bus.line);
+    const { id: converterId } = await models.Converter.table.insert(line);
+    const common = {
+      idOnBus: DOOR,
+      type: "W-2T Net",
+      serial: "4682",
+      state: "ACTIVE",
+      inverseDirection: false,
+    };
+    const row = await models.Controller.table.insert({
+      ...common,
+      converterId,
+      utcTimeZoneId: 15,
+      ...fields,
+    });
+    load(row);
+  }
+
+  function load(row: object): void {
+    const accessGate = new AccessGateWayClass(models);
+    accessGate.isReady = true;
+    pushed = [];
+    vi.spyOn(accessGate, "pushEvent").mockImplementation((event) => {
+      pushed.push(event);
+      return ok("", event);
+    });
+    controller = new Controller({ ...row, idOnBus: DOOR, inSystem: true } as never, { models, accessGate });
+    const passport = parseControllerInfo(Buffer.concat([Buffer.alloc(6), site.controller(DOOR).passport()]));
+    controller.info = { ...controller.info, ...(passport.data as Passport) };
+    controller.time = {
+      stamp: now,
+      iso: { year: 2027, month: 4, day: 17, hours: 9, minutes: 30, seconds: 10 },
+    };
+  }
+
+  const registers = () => site.controller(DOOR).memory(0xd0, 0);
+  const ring = () => site.controller(DOOR).memory(0xa0, 2);
+  const writePointer = () => registers().readUInt16BE(8);
+  const read = () => syncEventsThread(controller, bus);
+
+  /** Writes records as the controller would; a time stands for 17 May, 9:30. */
+  function record(...records: string[]): void {
+    for (const text of records) {
+      const raw = Buffer.from(text.replace("at", "05170930").replaceAll(" ", ""), "hex");
+      ring().set(raw, writePointer());
+      registers().writeUInt16BE((writePointer() + 8) % ring().length, 8);
+    }
+  }
+
+  const journal = async () => {
+    const events = await models.ControllerEvent.table.find();
+    return events.map(({ type_num, code }) => [type_num, code]);
+  };
+
+  describe("the card of an event", () => {
+    test.each([{}, { wiegand: true }, { x2: true }, { wiegand: true, x2: true }, { twoBanks: true }])(
+      "is the one presented, or the one in the cell that the event names: %o",
+      async (options) => {
+        await open(options);
+        site.controller(DOOR).put("C2448A");
+        site.controller(DOOR).put(CARD);
+        site.controller(DOOR).badge(CARD, "in");
+        const cell = options.x2 ? "00C4" : "00C8";
+        record(`10 ${cell} at 11`, `20 ${cell} at 12`, "20 0008 at 13", "20 01C0 at 14", "22 0000 at 15");
+        await read();
+        const none = "000000000000";
+        expect(await journal()).toEqual([
+          ...[29, 2, 8, 17].map((type) => [type, CARD]),
+          ...[17, 17, 18].map((type) => [type, none]),
+        ]);
+        expect(pushed.map(({ code }) => code)).toEqual([CARD, CARD, CARD, null, null, null]);
+      },
+    );
+
+    test("that the controller doesn't know is the last one at its reader", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "out");
+      // The same once more, without the number before it.
+      record("03 0000 at 11");
+      await read();
+      expect(pushed).toMatchObject([1, 1].map((code) => ({ code: CARD, direction: 1, type: { code } })));
+    });
+
+    test("waits for the record that tells its time, also beyond a read", async () => {
+      await open({}, { inverseDirection: true });
+      record("55 00 3C2B1A000000");
+      await read();
+      expect(await journal()).toEqual([]);
+      record("04 00C0 at 10");
+      await read();
+      const events = await models.ControllerEvent.table.find();
+      expect(events).toMatchObject([
+        { type_num: 29, code: CARD, time: now + 100, direction: 0, addrInBank: 0 },
+        { type_num: 2, code: CARD, time: now + 100, direction: 1, addrInBank: 8 },
+      ]);
+      record("55 00 3C2B1A000000", "55 00 3D2B1A000000", "04 00C0 at 10");
+      await read();
+      expect(reported.map(([, key]) => key)).toEqual(["PREPARE_PUSH_EVENTS_NO_TIME"]);
+    });
+  });
+
+  describe("the time of an event", () => {
+    test("has the milliseconds that keep the order within a second", async () => {
+      await open();
+      record("0C 0000 at 10", "0E 0000 at 10", "0C 0000 at 11");
+      await read();
+      expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 1100]);
+    });
+
+    test.each([
+      ["31 December, read at New Year", "2027-01-01T00:00:05Z", "12 31 23 59 58", "2026-12-31T23:59:58.100Z"],
+      [
+        "of a door that is already in the new year",
+        "2026-12-31T22:30:00Z",
+        "01 01 01 29 00",
+        "2027-01-01T01:29:00.100Z",
+      ],
+      [
+        "in the hour that summer time skips",
+        "2027-03-28T02:30:00Z",
+        "03 28 02 30 00",
+        "2027-03-28T02:30:00.100Z",
+      ],
+      ["29 February of a leap year", "2028-03-01T00:00:00Z", "02 29 10 00 00", "2028-02-29T10:00:00.100Z"],
+    ])("%s", async (_, clock, time, expected) => {
+      await open();
+      vi.spyOn(Date, "now").mockReturnValue(Date.parse(clock));
+      const zone = controller.props.utcTimeZone;
+      await zone.sync(18);
+      const door = new Date(Date.parse(clock) + (zone.GMTOffset ?? 0));
+      Object.assign(controller.time?.iso ?? {}, { month: door.getUTCMonth() });
+      record(`0C 0000 ${time}`);
+      await read();
+      expect(new Date(pushed[0]?.time ?? 0).toISOString()).toBe(new Date(expected).toISOString());
+    });
+  });
+
+  test("a fire alarm is passed on before anything is stored", async () => {
+    await open();
+    const alarms: FireAlarm[] = [];
+    controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", (alarm) => alarms.push(alarm));
+    vi.spyOn(models.ControllerEvent, "pushBatch").mockResolvedValueOnce(failure("ERROR", "No database"));
+    site.controller(DOOR).fire(true);
+    await read();
+    expect(alarms).toMatchObject([{ serial: "4682", reasonName: "On by sensor Fire" }]);
+    expect(controller.fireState).toBe(1);
+  });
+
+  describe("what can't be stored", () => {
+    test("is read again, and handed on once", async () => {
+      await open();
+      vi.spyOn(models.ControllerEvent, "pushBatch").mockResolvedValueOnce(failure("ERROR", "No database"));
+      site.controller(DOOR).badge(CARD, "in");
+      record("55 00 3D2B1A000000");
+      expect(await read()).toMatchObject({ status: "UNEXPTED_ERROR", message: "Catch error" });
+      expect([controller.status, controller.info.readEventPointer, pushed]).toEqual(["ERROR", undefined, []]);
+      await read();
+      expect(await journal()).toEqual([29, 1].map((type) => [type, CARD]));
+      expect(pushed).toHaveLength(1);
+      record("02 0000 at 10");
+      await read();
+      expect(pushed.map(({ code }) => code)).toEqual([CARD, "0000001A2B3D"]);
+    });
+
+    test("for its own sake is left out, and holds up nothing behind it", async () => {
+      await open();
+      record("0C 0000 at 10", "0E 0000 at 10", "22 0000 at 10");
+      const { ControllerEvent } = models;
+      vi.spyOn(ControllerEvent, "pushBatch").mockResolvedValueOnce(failure("ERROR_INVALID_DATA", "type"));
+      vi.spyOn(ControllerEvent, "refusalOf").mockResolvedValueOnce(undefined).mockResolvedValueOnce("type");
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 18]);
+      expect(reported.map(([, key]) => key)).toEqual(["EVENT_UNPACK_ERROR"]);
+      expect(controller.info.readEventPointer).toBe(24);
+    });
+  });
+
+  describe("the place up to which a journal is read", () => {
+    test("outlives a restart, whatever the controller says", async () => {
+      await open();
+      record("0C 0000 at 10", "0C 0000 at 11");
+      await read();
+      expect(registers().readUInt16BE(10)).toBe(16);
+      registers().writeUInt16BE(0, 10);
+      const row = await models.Controller.table.findOne();
+      load(row as object);
+      record("0E 0000 at 12");
+      await read();
+      record("0E 0000 at 13");
+      registers().writeUInt16BE(8, 10);
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 6, 7, 7]);
+      const mismatches = reported.filter(([, key]) => key === "EVENT_READ_POINTER_MISMATCH");
+      expect(mismatches.map(([, , details]) => details)).toEqual([
+        "S/N: [4682] CONTROLLER: [0] CONFIRMED: [16]",
+        "S/N: [4682] CONTROLLER: [8] CONFIRMED: [24]",
+      ]);
+    });
+
+    test("follows the ring to its beginning, and stays before what failed", async () => {
+      await open();
+      registers().writeUInt16BE(4080, 8);
+      registers().writeUInt16BE(4080, 10);
+      await read();
+      record(...Array.from({ length: 30 }, (_, second) => `0C 0000 at ${String(second).padStart(2, "0")}`));
+      // The third exchange is the first that reads the journal.
+      const write = bus.line.write.bind(bus.line);
+      let exchanges = 0;
+      vi.spyOn(bus.line, "write").mockImplementation((...request) => {
+        if (++exchanges === 3) site.fault("broken");
+        return write(...request);
+      });
+      await read();
+      expect([controller.status, await journal()]).toEqual(["WAIT_REPAIR", []]);
+      await read();
+      expect(await journal()).toHaveLength(30);
+      expect(controller.info).toMatchObject({ readEventPointer: 28 * 8, writeEventPointer: 28 * 8 });
+      const before = site.requests.length;
+      expect(await read()).toMatchObject({ status: "ERROR_NOT_READY" });
+      expect(site.requests.length - before).toBe(1);
+    });
+
+    test("isn't sought in what a clear has left empty", async () => {
+      await open();
+      Object.assign(controller.info, { readEventPointer: 2048 });
+      record("0C 0000 at 10");
+      const before = site.requests.length;
+      await read();
+      expect(await journal()).toHaveLength(1);
+      expect(controller.info.readEventPointer).toBe(8);
+      expect(site.requests.length - before).toBeLessThan(8);
+    });
+  });
+
+  test.each([
+    [0x0000, {}, 0],
+    [0x00c0 + 80, {}, 10],
+    [0x00c0 + 80, { x2: true }, 20],
+    [0xffff, {}, 512 - 24],
+  ])("with the card pointer at %i and %o there are %i cards", async (pointer, options, quantity) => {
+    await open(options);
+    site.controller(DOOR).memory(0xa0, 0).writeUInt16BE(pointer, 0xbe);
+    await read();
+    expect(controller.info.identifiersQty).toBe(quantity);
+  });
+});

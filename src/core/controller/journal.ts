@@ -1,0 +1,142 @@
+import { type BasicResponse, failure, isOk, unwrap } from "../../utils/response.ts";
+import { nowText } from "../helpers.ts";
+import { cardSize } from "./cardCells.ts";
+import { EVENT_SIZE, normalizeEventReadPointer, planEventReadSegments } from "./eventRing.ts";
+import { preapareAndPushEvents } from "./journalEvents.ts";
+import { controllerReadEvents, type ReadEvents } from "./journalReading.ts";
+import { log } from "./log.ts";
+import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
+import {
+  type EventPointers,
+  readLastIdentifierPointer,
+  readLastIndetifierCode,
+  readPointer,
+  writeEventReadPointer,
+} from "./registers.ts";
+import type { Bus, Controller } from "./types.ts";
+
+const SUB_MODULE = "SYNC_EVENT_THREAD";
+
+/** A read of so many records shows as a long operation. */
+const LONG_EVENT_READ_CELLS = 600;
+
+/**
+ * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
+ * have got to is our own knowledge: the controller's pointer can be moved by others, or refuse to be moved.
+ */
+export async function syncEventsThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { props, services } = controller;
+  const { flags } = controller.info;
+  if (!flags) return failure("ERROR_NOT_READY", "Controller does't have flags info.");
+  if (!controller.time || !services.accessGate.isReady)
+    return failure("ERROR_NOT_READY", "Controller doesn't have info. Skip read events");
+  const { header, line } = bus;
+  const pointers = await readPointer(props.idOnBus, header, line);
+  if (!isOk(pointers)) return failure("ERROR_NOT_READY", pointers.message);
+  const { writeEventPointer } = pointers.data;
+  if (writeEventPointer === controller.info.writeEventPointer)
+    return failure("ERROR_NOT_READY", "The controller has written no new events");
+
+  try {
+    const last = await readLastIndetifierCode(props.idOnBus, flags.isWeigandMode, header, line);
+    if (isOk(last)) controller.info.lastReadCode = last.data;
+    else console.error(String(last));
+    const isComplete = await readNewEvents(controller, bus, pointers.data);
+    const counted = await countCards(controller, bus);
+    // Until all is read, the next visit goes on.
+    if (isComplete) controller.info.writeEventPointer = writeEventPointer;
+    return counted;
+  } catch (error) {
+    const details = `CONTROLLER[${props.serial}], ${error}`;
+    console.error(details);
+    controller.setErrorState("UNEXPTED_ERROR", details);
+    return failure("UNEXPTED_ERROR", "Catch error", details);
+  }
+}
+
+/** Remembers up to where the journal is read and stored, also beyond a restart. */
+export async function saveEventReadPointer(controller: Controller, pointer: number): Promise<BasicResponse> {
+  const { props, services } = controller;
+  controller.info.readEventPointer = pointer;
+  props.readEventPointer = pointer;
+  if (props.inSystem) return services.models.Controller.setReadEventPointer(props.id, pointer);
+  const message = "Controller is not in system, event read pointer kept in memory only";
+  return failure("ERROR_NOT_READY", message);
+}
+
+/** Answers whether everything up to the controller's write pointer is stored. */
+async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPointers): Promise<boolean> {
+  const { info, props } = controller;
+  const area = (info.memorySizeBits ?? 0) * EVENT_SIZE;
+  const plan = planEventReadSegments(startOf(controller, pointers, area), pointers.writeEventPointer, area);
+  const planned = plan.segments.reduce((sum, { from, to }) => sum + (to - from) / EVENT_SIZE, 0);
+  const busy = planned >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", planned) : null;
+  const read = await controllerReadEvents(controller, bus, plan, (records) =>
+    controller.updateBusy(busy, records),
+  ).finally(() => controller.endBusy(busy));
+
+  if (isOk(read)) {
+    await storeAndCommit(controller, bus, read.data);
+    return read.data.lastReadAddress === plan.lastReadAddress;
+  }
+  if (read.status === "ERROR_NOT_READY") {
+    log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+    return true;
+  }
+  log.console(
+    SUB_MODULE,
+    "CONTROLLER_EVENT_READ_ERROR",
+    ` STATUS: [${read.status}] SERIAL: [${props.serial}]`,
+  );
+  controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", read.message);
+  return false;
+}
+
+/** Only a controller that was never read tells itself where to begin. */
+function startOf(controller: Controller, { readEventPointer }: EventPointers, area: number): number {
+  const own = normalizeEventReadPointer(readEventPointer, area);
+  const confirmed = normalizeEventReadPointer(controller.info.readEventPointer, area);
+  controller.info.readEventPointer = confirmed ?? undefined;
+  if (confirmed === null || confirmed === own) controller.lastEventPointerMismatch = null;
+  else if (own !== controller.lastEventPointerMismatch) {
+    controller.lastEventPointerMismatch = own;
+    const details = `S/N: [${controller.props.serial}] CONTROLLER: [${own}] CONFIRMED: [${confirmed}]`;
+    log.report(SUB_MODULE, "EVENT_READ_POINTER_MISMATCH", details);
+  }
+  return confirmed ?? own ?? 0;
+}
+
+async function storeAndCommit(controller: Controller, bus: Bus, read: ReadEvents): Promise<void> {
+  const { eventList, lastReadAddress, emptyQty, skippedQty } = read;
+  const { props } = controller;
+  const about = `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
+  log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_GET_EVENT", () => {
+    const others = `${emptyQty ? ` EMPTY: [${emptyQty}]` : ""}${skippedQty ? ` SKIPPED: [${skippedQty}]` : ""}`;
+    return `${about} EVENTS: [${eventList.length}]${others}`;
+  });
+  unwrap(await preapareAndPushEvents(controller, bus, eventList));
+
+  const written = await writeEventReadPointer(props.idOnBus, bus.header, lastReadAddress, bus.line);
+  if (!isOk(written)) console.error(String(written));
+  const saved = await saveEventReadPointer(controller, lastReadAddress);
+  const results = `PTR: [${lastReadAddress}] CTRL: [${written.status}] DB: [${saved.status}]`;
+  log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => `${about} ${results}`);
+  props.eventQty += eventList.length;
+}
+
+async function countCards(controller: Controller, { header, line }: Bus): Promise<BasicResponse<number>> {
+  const { info, props } = controller;
+  const pointer = await readLastIdentifierPointer(props.idOnBus, header, line);
+  if (isOk(pointer)) {
+    // Of memory that was never written the pointer lies beyond its end.
+    const end = Math.min(pointer.data, (info.memorySizeBits ?? 0) * CARD_SIZE);
+    const cells = Math.trunc((end - CARDS_BASE_ADDRESS) / cardSize(info.flags?.isDoubleMode === true));
+    controller.info.identifiersQty = Math.max(cells, 0);
+  } else {
+    controller.info.identifiersQty = null;
+    const details = ` S/N: [${props.serial}] STATUS: [${pointer.status}]`;
+    log.report(SUB_MODULE, "IDENTIFIER_LAST_POINTER_ERROR", details);
+    controller.setRepairState("IDENTIFIER_LAST_POINTER_ERROR", pointer.message);
+  }
+  return pointer;
+}

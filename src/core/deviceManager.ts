@@ -1,0 +1,191 @@
+import type { ConverterRow, NewConverter } from "../models/converter.ts";
+import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { Turns } from "../utils/turns.ts";
+import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
+import type { ControllerServices } from "./controllerClass.ts";
+import { ConverteMode, type ConverterChanges, Convertor } from "./converterClass.ts";
+import { UsbAdapters } from "./deviceManager/adapters.ts";
+import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
+import { deviceLog, log } from "./deviceManager/log.ts";
+import { isSamePlace, Merge, type NewcomerProps, NOBODY } from "./deviceManager/merge.ts";
+import { ConverterPool } from "./deviceManager/pool.ts";
+import type { LineType } from "./vantelTypes.ts";
+
+export type { ConverterEntry } from "./deviceManager/pool.ts";
+
+const DEF_SERCH_INTEREVAL = 5000;
+const CONNECTION_INTERVAL = 5000;
+
+/** Owns the converters of the running system, and holds the mode of the whole site. */
+export class VantelDeviceMangager {
+  readonly converter = new ConverterPool();
+  readonly connectionSettings = {
+    /** The keys under which converters are looked for at the proxy server: secrets, and in memory only. */
+    proxy: { keysArr: [] as string[] },
+  };
+  private mode: ConverteMode = ConverteMode.NORMAL;
+  private readonly adapters = new UsbAdapters(this.converter);
+  private readonly merge: Merge;
+  private readonly turns = new Turns();
+  private timers: NodeJS.Timeout[] = [];
+
+  constructor(private readonly services: ControllerServices) {
+    this.merge = new Merge(this.converter, this.adapters, services, () => this.mode);
+    const { AGW_FIRE_ALARM } = AGWEventGeneratorClass.EVENT_TYPES;
+    services.accessGate.eventTransmiter.on(AGW_FIRE_ALARM, (alarm) => this.onFireAlarm(alarm));
+  }
+
+  async init(): Promise<BasicResponse> {
+    this.adapters.loadExcludedAdapters();
+    const loaded = await this.loadConvertersDB();
+    log.console("INIT", "CONVERTERS_LOAD_DB_INFO", `  STATUS: [${loaded.status}]`);
+    log.console("INIT", "DEVICE_SCAN_STATUS");
+    this.timers = [
+      setInterval(() => this.scanDevice(), DEF_SERCH_INTEREVAL),
+      setInterval(() => this.connectionHandler(), CONNECTION_INTERVAL),
+    ];
+    return ok("Init Device Manager done successfully");
+  }
+
+  async stop(): Promise<void> {
+    for (const timer of this.timers) clearInterval(timer);
+    await this.empty();
+  }
+
+  /** Takes every stored converter into the pool that isn't there yet. */
+  async loadConvertersDB(): Promise<BasicResponse<ReadonlyMap<number, Convertor>>> {
+    log.console("LOAD_CONVERTERS_DB", "CONVERTERS_LOAD_DB_INFO");
+    const rows = await this.services.models.Converter.table.findAll();
+    const serial = rows.filter(({ connType }) => connType === "SERIAL");
+    for (const row of rows) {
+      await this.take(row);
+      const converter = this.converter.workList.get(row.id);
+      const isShared = serial.includes(row) && serial.filter((other) => isSamePlace(other, row)).length > 1;
+      // Which of the devices is on the port now, only the search for devices can tell.
+      if (!isShared || !converter || converter.deviceMismatch) continue;
+      await converter.setDeviceMismatch("");
+      const what = `Converters share endpoint [${row.address}]. Polling suspended until scan.`;
+      deviceLog.info(`${what} S/N: [${row.serial}]`);
+    }
+    return ok("Load converters from db done succsessfully.", this.converter.workList);
+  }
+
+  /** Begins anew after the tables were replaced. */
+  async reloadConverters(): Promise<BasicResponse> {
+    await this.empty();
+    const loaded = await this.loadConvertersDB();
+    const details = ` RELOADED: [${this.converter.workList.size}] STATUS: [${loaded.status}]`;
+    log.console("LOAD_CONVERTERS_DB", "CONVERTERS_LOAD_DB_INFO", details);
+    return loaded;
+  }
+
+  /**
+   * Adds a converter to the system. A stored one in the same place comes back instead when the pool has lost it, unless
+   * `restore` forbids that.
+   */
+  createConverter(fields: NewConverter, { restore = true } = {}): Promise<BasicResponse<ConverterRow>> {
+    return this.turns.take("create", async () => {
+      const { Converter } = this.services.models;
+      const { address, connType, serial } = fields;
+      const port = Number(fields.port);
+      const isProxy = connType === "PROXY";
+      const stored = isProxy
+        ? await Converter.checkBySerial(serial)
+        : await Converter.checkEndpointOnEntry(address, port);
+      if (!isOk(stored) && stored.status !== "ERROR_NOT_FOUND") return stored as BasicResponse<never>;
+
+      if (isOk(stored)) {
+        // A proxy server has one address for all its converters.
+        const where = isProxy ? { serial } : { address, port };
+        const records = await Converter.table.find({ where });
+        if (isProxy || !isEndpointOtherDevice(records, fields)) {
+          const lost = restore ? lostRecord(records, this.converter) : undefined;
+          return lost ? this.restore(lost) : alreadyAssigned();
+        }
+      }
+      const added = await Converter.add({ ...fields, port });
+      if (isOk(added)) await this.take(added.data);
+      return added;
+    });
+  }
+
+  async deleteConverter(id: number): Promise<BasicResponse> {
+    const { workList } = this.converter;
+    const deleted = await this.services.models.Converter.delete(id);
+    if (!isOk(deleted)) return deleted;
+    await workList.get(id)?.dispose();
+    workList.delete(id);
+    return deleted;
+  }
+
+  async updateConverter(id: number, changes: ConverterChanges): Promise<BasicResponse> {
+    const converter = this.converter.workList.get(id);
+    if (converter) return converter.updateProps(changes);
+    return failure("ERROR_INVALID_PARAMETER", `Converter with id:[${id}] not found wrong arguments.`);
+  }
+
+  getMode(): ConverteMode {
+    return this.mode;
+  }
+
+  /** Puts the whole site into fire mode or ends it, before it returns. After a restart the mode is normal again. */
+  setMode(mode: unknown): BasicResponse {
+    const known = Object.values(ConverteMode).find((one) => one === mode);
+    if (!known) return failure("ERROR_INVALID_PARAMETER", "Wrong mode value", mode);
+    this.mode = known;
+    const results = Array.from(this.converter.workList.values(), (one) => one.setInternalMode(known));
+    return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
+  }
+
+  /** A controller has begun an evacuation by itself: its fire input, or the heat. */
+  private onFireAlarm({ serial, reasonName }: FireAlarm): void {
+    if (this.mode === ConverteMode.FIRE) return;
+    const { status } = this.setMode(ConverteMode.FIRE);
+    const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
+    log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
+  }
+
+  private async restore(record: ConverterRow): Promise<BasicResponse<ConverterRow>> {
+    const { address, port, serial } = record;
+    await this.take(record);
+    const details = ` S/N: [${serial}] ADDRESS: [${address}] PORT: [${port}]`;
+    log.report("RESTORE_CONVERTER", "CONVERTER_RESTORED_FROM_DB", details);
+    return ok(`Converter with same props found in DB and restored in list. S/N: [${serial}]`, record);
+  }
+
+  /** Takes a converter object into the pool, or what it tells into the one that is there for the same device. */
+  cesspool(newConverter: Convertor, props: NewcomerProps): Promise<void> {
+    return this.merge.cesspool(newConverter, props);
+  }
+
+  private take(row: ConverterRow): Promise<void> {
+    const { address, port, type, firmwareVersion, mode, authKey } = row;
+    const line = { num: 1, type: row.connType as LineType, address, port, client: NOBODY };
+    const converter = new Convertor(
+      this.services,
+      { ...line, ...(authKey && { authKey }) },
+      {
+        type: type ?? undefined,
+        firmwareVersion: firmwareVersion ?? undefined,
+        mode: mode ?? undefined,
+      },
+    );
+    return this.cesspool(converter, { ...row, inSystem: true });
+  }
+
+  /** What comes in meanwhile stays. */
+  private async empty(): Promise<void> {
+    for (const [id, converter] of [...this.converter.workList]) {
+      await converter.dispose();
+      this.converter.workList.delete(id);
+    }
+  }
+
+  /* Neither is built yet: the search for devices on USB ports and the network, and the lines that converters open. */
+  private scanDevice(): void {}
+  private connectionHandler(): void {}
+}
+
+function alreadyAssigned(): BasicResponse<never> {
+  return failure("ERROR_ALREADY_ASSIGNED", "Converter with same props add in sysytem");
+}

@@ -1,0 +1,94 @@
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import type { Convertor } from "../converterClass.ts";
+import { __SystemSettings } from "../global.ts";
+import { deviceLog, log, usbLog } from "./log.ts";
+import type { ConverterPool } from "./pool.ts";
+
+const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
+
+/**
+ * The serial number of a converter's USB adapter. By it a device is known on whatever port it appears; the port itself
+ * is only a place. A converter that was only found has it for a serial number of its own.
+ */
+export function getUsbAdapterSerial({ props }: Convertor): string | undefined {
+  return props.usbSerial || (props.inSystem ? undefined : props.serial) || undefined;
+}
+
+/** Keeps apart the devices on the USB ports. */
+export class UsbAdapters {
+  /** The adapters of desktop readers, which look like those of converters. */
+  private readonly usbAdaptersExcluded = new Set<string>();
+
+  constructor(private readonly pool: ConverterPool) {}
+
+  loadExcludedAdapters(): void {
+    const stored = __SystemSettings?.values.get(EXCLUDED_ADAPTERS_SETTING)?.v;
+    try {
+      const serials: unknown = JSON.parse(String(stored || "[]"));
+      if (Array.isArray(serials)) for (const serial of serials) this.usbAdaptersExcluded.add(String(serial));
+      deviceLog.info(`Excluded USB adapters loaded. QTY: [${this.usbAdaptersExcluded.size}]`);
+    } catch (error) {
+      deviceLog.error(`Load excluded USB adapters error: ${(error as Error).message}`);
+    }
+  }
+
+  async rememberUsbAdapter(converter: Convertor, serial: string): Promise<BasicResponse<string>> {
+    const { props, services } = converter;
+    if (!serial) return failure("ERROR_INVALID_PARAMETER", "Wrong arguments", serial);
+    if (props.usbSerial === serial) return ok("USB adapter serial already known", serial);
+    props.usbSerial = serial;
+    if (props.inSystem) {
+      const stored = await services.models.Converter.updateProps(props.id, { usbSerial: serial });
+      const about = `ID: [${props.id}] S/N: [${serial}] STATUS: [${stored.status}]`;
+      if (!isOk(stored)) deviceLog.error(`Save USB adapter serial error. ${about}`);
+    }
+    return ok("USB adapter serial saved", serial);
+  }
+
+  /** Takes an object out of the pool, by its id or else by the serial number of the device or its adapter. */
+  async removeExcludedAdapterFromWorkList(serial: string | undefined, id?: number): Promise<void> {
+    const { workList } = this.pool;
+    const converter = id === undefined ? this.findBySerial(serial) : workList.get(id);
+    if (!converter) return;
+    await converter.dispose();
+    workList.delete(converter.props.id);
+    deviceLog.info(`USB device removed from converter list. S/N: [${serial}] ID: [${converter.props.id}]`);
+  }
+
+  /** One converter polls a port. Others on the same one wait for their own devices to come back. */
+  async pauseAddressOccupants(address: string, keep: Convertor, serial: string | undefined): Promise<void> {
+    if (!serial) return;
+    for (const converter of [...this.pool.workList.values()]) {
+      const { deviceMismatch, line, props } = converter;
+      if (converter === keep || line.type !== "SERIAL" || line.address !== address) continue;
+      if (!props.inSystem) {
+        await this.removeExcludedAdapterFromWorkList(getUsbAdapterSerial(converter), props.id);
+      } else if (deviceMismatch?.serial !== serial) {
+        await converter.setDeviceMismatch(serial);
+        const device = `порт опрашивает прибор S/N: [${keep.props.serial}]`;
+        usbLog.debug(`Запись S/N: [${props.serial}] на порту [${address}] приостановлена: ${device}`);
+      }
+    }
+  }
+
+  /** Lets a paused converter go on. The pause from the start, before the first search, was never told of. */
+  async clearDeviceMismatch(converter: Convertor): Promise<boolean> {
+    const { deviceMismatch, line, props } = converter;
+    if (!deviceMismatch) return false;
+    await converter.setDeviceMismatch();
+    if (!deviceMismatch.serial) return true;
+    usbLog.info(
+      `Конвертер S/N: [${props.serial}] снова на связи (порт [${line.address}]), опрос возобновлён`,
+    );
+    const details = ` CONVERTER S/N: [${props.serial}] PORT: [${line.address}] FOREIGN S/N: [${deviceMismatch.serial}]`;
+    log.report("FOREIGN_PORT_DEVICE_RESTORED", "CONVERTER_DEVICE_MISMATCH_CLEARED", details);
+    return true;
+  }
+
+  /** Two without a serial number are not the same. */
+  private findBySerial(serial: string | undefined): Convertor | undefined {
+    if (!serial) return undefined;
+    const converters = [...this.pool.workList.values()];
+    return converters.findLast((one) => one.props.serial === serial || getUsbAdapterSerial(one) === serial);
+  }
+}

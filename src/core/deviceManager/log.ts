@@ -1,0 +1,8 @@
+import { Log } from "../../utils/logger.ts";
+import { ModuleLog } from "../moduleLog.ts";
+
+export const log = new ModuleLog("DEVICE_MANAGER");
+
+/* For whoever watches the devices come and go. */
+export const deviceLog = new Log("DEVICE_MANAGER", process.env.DEVICE_MNG_LOG_LEVEL);
+export const usbLog = new Log("USB_SCAN", undefined);

@@ -1,0 +1,187 @@
+import { ownAddress } from "../../utils/ownAddress.ts";
+import { type BasicResponse, isOk } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
+import type { ControllerServices } from "../controllerClass.ts";
+import type { ConverteMode, ConverterFields, Convertor, LineRecord } from "../converterClass.ts";
+import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
+import { getUsbAdapterSerial, type UsbAdapters } from "./adapters.ts";
+import { log, usbLog } from "./log.ts";
+import type { ConverterPool } from "./pool.ts";
+
+const SUB_MODULE = "CESSPOOL";
+
+/** What a search on the network tells of a line that nobody holds. */
+export const NOBODY = "0.0.0.0";
+
+/** What is known of a converter that may be new. One that was only found has a temporary id. */
+export type NewcomerProps = ConverterFields & { id: number };
+
+/**
+ * The one way into the pool. A converter that is loaded, added or found becomes a member, or the member that there is
+ * for the same device learns from it: where it is now, or that it belongs to the system. A device is known by its serial
+ * number first, and by its place only after that.
+ */
+export class Merge {
+  private readonly turns = new Turns();
+
+  constructor(
+    private readonly pool: ConverterPool,
+    private readonly adapters: UsbAdapters,
+    private readonly services: ControllerServices,
+    private readonly getMode: () => ConverteMode,
+  ) {}
+
+  cesspool(newcomer: Convertor, props: NewcomerProps): Promise<void> {
+    return this.turns.take("pool", async () => {
+      try {
+        const member = this.find(newcomer, props);
+        if (member && props.inSystem && !member.props.inSystem) await this.promote(member, newcomer, props);
+        else if (member) await this.follow(member, newcomer, props);
+        else if (props.inSystem || props.serial || newcomer.line.type === "TCP")
+          await this.enter(newcomer, props);
+      } catch (error) {
+        log.reportFault(SUB_MODULE, error);
+      }
+      // The device would refuse the member's own connection while this one is open.
+      const isUsed = [...this.pool.workList.values()].some(({ client }) => client === newcomer.client);
+      if (!isUsed) await newcomer.client?.close();
+    });
+  }
+
+  /** Puts a converter to work in the pool. */
+  place(converter: Convertor, props: NewcomerProps): void {
+    if (props.inSystem && converter.line.type === "PROXY") converter.line.client = ownAddress();
+    converter.initConverter(props);
+    this.pool.workList.set(props.id, converter);
+    converter.setInternalMode(this.getMode());
+  }
+
+  private find({ line }: Convertor, props: NewcomerProps): Convertor | undefined {
+    const members = [...this.pool.workList.values()];
+    const own = members.find((one) => one.props.inSystem && one.props.id === props.id);
+    if (props.inSystem && own) return own;
+
+    // Two records can have the same serial number or place. Each of them is a converter of its own.
+    const candidates = props.inSystem ? members.filter((one) => !one.props.inSystem) : members;
+    const isHere = (one: Convertor) => isSamePlace(one.line, line);
+    const same = candidates.filter(
+      (one) => props.serial && String(one.props.serial) === String(props.serial),
+    );
+    const known = same.find(isHere) ?? same[0];
+    if (known || !["SERIAL", "TCP"].includes(line.type)) return known;
+    return candidates.find((one) => isHere(one) && (line.type === "TCP" || !waitsForOther(one, props)));
+  }
+
+  private async enter(newcomer: Convertor, props: NewcomerProps): Promise<void> {
+    const { line } = newcomer;
+    // A serial port opens only once.
+    if (line.type === "SERIAL")
+      for (const one of [...this.pool.workList.values()])
+        if (!one.props.inSystem && isSamePlace(one.line, line))
+          await this.adapters.removeExcludedAdapterFromWorkList(getUsbAdapterSerial(one), one.props.id);
+
+    if (props.inSystem) await this.vacate(props.id);
+    const id = props.inSystem ? props.id : await this.candidateId(props.id);
+    this.place(newcomer, { ...props, id });
+  }
+
+  /** The found converter is added to the system. It stays the same object, and a line that is open stays open. */
+  private async promote(member: Convertor, newcomer: Convertor, props: NewcomerProps): Promise<void> {
+    const { id, usbSerial } = member.props;
+    if (isSameLine(member.line, newcomer.line)) member.line = newcomer.line;
+    else await member.takeLine(newcomer);
+    await this.vacate(props.id);
+    this.pool.workList.delete(id);
+    this.place(member, props);
+    // The record knows only the device's own number.
+    if (usbSerial) await this.adapters.rememberUsbAdapter(member, usbSerial);
+  }
+
+  /** The device is somewhere else now, or has dialled in again. */
+  private async follow(member: Convertor, newcomer: Convertor, { usbSerial }: NewcomerProps): Promise<void> {
+    const { line } = newcomer;
+    const before = member.line;
+    const isDialIn = before.type === "SERVER" && line.type === "SERVER";
+    if (member === newcomer || (isSameLine(before, line) && !isDialIn)) return;
+    // Somebody else holds its line.
+    if (line.type === "TCP" && before.type !== "TCP" && line.client !== NOBODY) return;
+    // Anybody on the network can name a serial number.
+    if (member.props.inSystem && isAnswering(member) && !isDialIn) return;
+
+    const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
+    if (stored) report(member, before, line, stored);
+    if (stored && !isOk(stored) && !isDialIn) return;
+    await member.takeLine(newcomer);
+    if (line.type === "SERIAL") {
+      if (usbSerial) member.props.usbSerial = usbSerial;
+      await this.adapters.clearDeviceMismatch(member);
+      await this.adapters.pauseAddressOccupants(line.address, member, getUsbAdapterSerial(member));
+    }
+    member.reconnection.retryNow();
+  }
+
+  /** Only converters of the system have a record. */
+  private async store(
+    { props }: Convertor,
+    { address, port, type, authKey }: LineRecord,
+    usbSerial: string | null | undefined,
+  ): Promise<BasicResponse | undefined> {
+    if (!props.inSystem) return undefined;
+    const place = { address, port: Number(port), connType: type, authKey: authKey || null };
+    const changes = usbSerial ? { ...place, usbSerial } : place;
+    return this.services.models.Converter.updateProps(props.id, changes);
+  }
+
+  /** A new record has the id of a converter that was only found. That one goes on under another. */
+  private async vacate(id: number): Promise<void> {
+    const { workList } = this.pool;
+    const occupant = workList.get(id);
+    if (!occupant || occupant.props.inSystem) return;
+    const free = await this.candidateId(id);
+    workList.delete(id);
+    occupant.props.id = free;
+    workList.set(free, occupant);
+  }
+
+  /** The wanted id, or another one while it is taken. */
+  private async candidateId(wanted: number): Promise<number> {
+    const { table } = this.services.models.Converter;
+    const stored = await table.find({ columns: ["id"], where: withTemporaryId });
+    const taken = new Set([...this.pool.workList.keys(), ...stored.map(({ id }) => id)]);
+    return taken.has(wanted) ? temporaryId(taken) : wanted;
+  }
+}
+
+/** A port can come as text. */
+export function isSamePlace(one: Pick<LineRecord, "address" | "port">, other: typeof one): boolean {
+  return one.address === other.address && Number(one.port) === Number(other.port);
+}
+
+function isSameLine(one: LineRecord, other: LineRecord): boolean {
+  return one.type === other.type && isSamePlace(one, other);
+}
+
+function isAnswering({ client }: Convertor): boolean {
+  return client?.connState === "CONNECTED" && client.tmQty === 0;
+}
+
+/** A converter on the same USB port that isn't there now: its place doesn't tell who the newcomer is. */
+function waitsForOther(member: Convertor, { usbSerial }: NewcomerProps): boolean {
+  const own = getUsbAdapterSerial(member);
+  return member.deviceMismatch !== null || Boolean(own && usbSerial && own !== usbSerial);
+}
+
+function report({ props }: Convertor, before: LineRecord, line: LineRecord, stored: BasicResponse): void {
+  const isUsb = before.type === "SERIAL" && line.type === "SERIAL";
+  const [from, to] = [before, line].map(({ address, port }) => (isUsb ? address : `${address}:${port}`));
+  const change = `${isUsb ? "PORT" : "ADDRESS"} CHANGED: [${from}] -> [${to}]`;
+  const details = ` S/N: [${props.serial}] ${change} STATUS: [${stored.status}]`;
+  log.report(SUB_MODULE, isOk(stored) ? "CONVERTER_UPDATE_OK" : "CONVERTER_UPDATE_ERROR", details);
+  if (!isUsb) return;
+  if (isOk(stored))
+    usbLog.info(`Конвертер S/N: [${props.serial}] переставлен на другой порт: [${from}] -> [${to}]`);
+  else
+    usbLog.warn(
+      `Не удалось переключить конвертер S/N: [${props.serial}] на порт [${to}] (${stored.status}) - остаётся на [${from}], повтор на следующем скане`,
+    );
+}

@@ -1,0 +1,157 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import { type Site, startSite } from "../simulator/index.ts";
+import { type Browser, TestServer } from "./support/server.ts";
+
+interface Row {
+  id: number;
+  name: string;
+  serial: string;
+  status: string;
+  inSystem: boolean;
+  converter: { id: number };
+}
+
+const page = "draw=1&start=0&length=100";
+
+let site: Site;
+let server: TestServer;
+let root: Browser;
+
+beforeAll(async () => {
+  site = await startSite();
+  server = await TestServer.start();
+  root = await server.asRoot();
+  return async () => {
+    await server.remove();
+    await site.stop();
+    expect(site.complaints).toEqual([]);
+  };
+});
+
+async function send(method: string, path: string, body?: object) {
+  const reply = await root.send(method, path, body);
+  const { messageCode, data } = reply.body as { messageCode: string; data: Record<string, unknown> };
+  return { status: reply.status, messageCode, data };
+}
+
+async function controllers(): Promise<Row[]> {
+  return ((await root.get(`/controllers?${page}`)).body as { data: Row[] }).data;
+}
+
+async function door(serial: number): Promise<Row> {
+  const found = (await controllers()).find((row) => Number(row.serial) === serial);
+  if (!found) throw new Error(`There is no controller ${serial}`);
+  return found;
+}
+
+const within = (timeout: number, check: () => Promise<void>) => vi.waitFor(check, { timeout, interval: 100 });
+
+async function open({ id, converter }: Row, direction = "0") {
+  return send("POST", `/converter/${converter.id}/controller/${id}/door`, { direction });
+}
+
+test("a converter that is added shows its controllers, and they are polled once they are added", async () => {
+  const line = { type: "TCP", address: "127.0.0.1", port: site.port };
+  const added = await send("POST", "/converter", { info: {}, line });
+  expect(added).toMatchObject({ messageCode: "CONVERTER_ADD_OK", data: { inSystem: true } });
+  await within(10_000, async () => {
+    const { data } = await send("GET", `/converters?${page}`);
+    expect(data).toMatchObject({ data: [{ id: added.data.id, status: "CONNECTED", controllerQty: 4 }] });
+  });
+  const found = await controllers();
+  expect(found.map(({ serial, inSystem }) => [serial, inSystem])).toEqual(
+    site.controllers.map(({ serial }) => [serial, false]),
+  );
+
+  for (const row of found)
+    expect(await send("POST", `/converter/${added.data.id}/controller`, row)).toMatchObject({
+      messageCode: "CONTROLLER_CONVERTER_ADD_OK",
+      data: { isNew: true, serial: String(row.serial) },
+    });
+  await within(10_000, async () => {
+    const statuses = (await controllers()).map(({ status, inSystem }) => inSystem && status);
+    expect(statuses).toEqual(Array(4).fill("ONLINE"));
+  });
+});
+
+const openings = () => site.controller(2).events().length;
+
+test("a door opens", async () => {
+  expect(await open(await door(4682))).toMatchObject({
+    status: 200,
+    messageCode: "CONTROLLER_CONVERTER_OPEN_DOOR_OK",
+    data: { status: "OK" },
+  });
+  expect(openings()).toBe(1);
+});
+
+test("lock times reach the controller, except those that don't fit", async () => {
+  const gate = await door(4682);
+  const path = `/controller/${gate.id}/params`;
+  const times = { lockOpenTime: 5, waitForOpenTime: 2, waitForLoseTime: 7.5 };
+  const written = await send("PUT", path, { ...gate, name: "Gate", lockTimeParams: times });
+  expect(written).toMatchObject({
+    messageCode: "CONTROLLER_PARAMS_UPDATE_OK",
+    data: { lockTimeParams: times },
+  });
+  const refused = await send("PUT", path, {
+    ...gate,
+    name: "Gate",
+    lockTimeParams: { ...times, lockOpenTime: 30 },
+  });
+  expect(refused.data).not.toHaveProperty("lockTimeParams");
+  expect(site.controller(2).memory(0xa0, 0).toString("hex", 0, 3)).toBe("32144b");
+  expect(await send("GET", path)).toMatchObject({
+    data: { name: "Gate", isSync: true, lockTimeParams: times },
+  });
+});
+
+test("a controller that replaces itself stays, with its journal", async () => {
+  const gate = await door(4682);
+  const journal = async () => (await send("GET", `/controller/${gate.id}/events?${page}`)).data.recordsTotal;
+  await within(3000, async () => expect(await journal()).toBe(openings()));
+  expect(await send("PUT", `/controller/${gate.id}/replace`, gate)).toMatchObject({
+    messageCode: "CONTROLLER_REPLACE_OK",
+  });
+  expect(await door(4682)).toMatchObject({ id: gate.id, name: "Gate", inSystem: true });
+  expect(await journal()).toBe(openings());
+});
+
+test("fire at one door locks the commands to all, until the operator ends it", async () => {
+  const mode = async () => (await send("GET", "/mode")).data.mode;
+  site.controller(3).fire(true);
+  await within(3000, async () => expect(await mode()).toBe("FIRE"));
+  const gate = await door(4682);
+  expect(await open(gate)).toMatchObject({
+    status: 423,
+    messageCode: "FIRE_MODE_CONTROL_LOCKED",
+    data: { fireLock: true },
+  });
+
+  site.controller(3).fire(false);
+  expect(await send("POST", "/mode", { mode: "fire" })).toMatchObject({
+    status: 500,
+    messageCode: "FIRE_MODE_SET_ERROR_INVALID_DATA",
+  });
+  expect(await mode()).toBe("FIRE");
+  expect(await send("POST", "/mode", { mode: "NORMAL" })).toMatchObject({
+    status: 200,
+    data: { mode: "NORMAL" },
+  });
+  await within(10_000, async () => {
+    for (const row of await controllers()) expect(await open(row)).toMatchObject({ status: 200 });
+  });
+});
+
+test("a door that couldn't be opened stays closed when the converter is back", async () => {
+  const gate = await door(4682);
+  const before = openings();
+  await site.offline();
+  const asked = Date.now();
+  expect((await open(gate)).messageCode).toMatch(/^CONTROLLER_CONVERTER_OPEN_DOOR_ERROR/);
+  expect(Date.now() - asked).toBeLessThan(2000);
+  await site.online();
+  // The converter tries again half a minute after it connected.
+  await within(40_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
+  expect(openings()).toBe(before + 1);
+}, 45_000);

@@ -1,0 +1,13 @@
+/** What the pages store are codes and numbers, which need no escaping. */
+export function readCookie(name: string): string | undefined {
+  const start = `${name}=`;
+  const cookie = document.cookie.split("; ").find((pair) => pair.startsWith(start));
+  return cookie?.slice(start.length);
+}
+
+/** Lasts while the browser runs, unless it is given days. */
+export function writeCookie(name: string, value: string, days?: number): void {
+  const age = days === undefined ? "" : `; max-age=${days * 86_400}`;
+  // biome-ignore lint/suspicious/noDocumentCookie: the cookie store exists on HTTPS only.
+  document.cookie = `${name}=${value}; path=/; samesite=lax${age}`;
+}

@@ -1,0 +1,55 @@
+import "./styles/index.css";
+import "./dialogs.ts";
+import { startDropdowns } from "./dropdowns.ts";
+import { startFireMode } from "./fireMode.ts";
+import { loadLanguage } from "./language.ts";
+import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
+import { getSystemSettings } from "./settings.ts";
+import { startTheme } from "./theme.ts";
+import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
+
+const SPINNER_MS = 500;
+const ADMINISTRATOR = "administrator";
+
+document.body.classList.remove("no-js");
+void start();
+
+/** Every script of the page waits for "lang-ready": then settings, header, menu and texts are in place. */
+async function start(): Promise<void> {
+  const header = document.querySelector("#header-box");
+  const menu = document.querySelector("#headerMenuCollapse");
+  if (header && menu) {
+    await Promise.all([getSystemSettings(), fetchInto(header, "header-container"), loadMenu(menu)]);
+    finishHeader(header);
+  }
+  document.dispatchEvent(new Event("header-box-ready"));
+  await loadLanguage();
+  document.dispatchEvent(new Event("lang-ready"));
+}
+
+document.addEventListener("lang-ready", () => {
+  startTheme();
+  startDropdowns();
+  startFireMode();
+  void getAuthorizedUserInfo().then(getVersionInfo);
+  const thisYear = document.querySelector(".j-notice-year");
+  if (thisYear) thisYear.textContent = `-${new Date().getFullYear()}`;
+  setTimeout(() => document.querySelector("#fakeLoader")?.setAttribute("hidden", ""), SPINNER_MS);
+});
+
+async function loadMenu(box: Element): Promise<void> {
+  if (await fetchInto(box, "menu-container")) await buildMenu(box);
+}
+
+/** A template that doesn't arrive leaves its box empty. */
+async function fetchInto(box: Element, template: string): Promise<boolean> {
+  const reply = await fetch(`/html-model/${template}.html`).catch(() => undefined);
+  if (!reply?.ok) return false;
+  box.innerHTML = await reply.text();
+  return true;
+}
+
+function finishHeader(header: Element): void {
+  for (const link of header.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
+  if (ROLE_MENU?.name !== ADMINISTRATOR) header.querySelector(".j-system-users")?.remove();
+}
