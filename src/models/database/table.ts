@@ -226,15 +226,18 @@ export class Table<C extends Columns> {
     return this.model.count(this.within({ where }));
   }
 
-  /** `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. */
+  /**
+   * `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. The total
+   * is counted unless the caller knows it.
+   */
   async page(
-    query: PageQuery & { order: RequestedOrder },
+    query: PageQuery & { order: RequestedOrder; recordsTotal?: number },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
     searched?: readonly OrderTerm<keyof C & string>[0][],
   ): Promise<FoundPage<Row<C>>> {
     const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
-    const recordsTotal = await this.count(where);
+    const { recordsTotal = await this.count(where) } = query;
     return {
       recordsTotal,
       recordsFiltered: query.whereLike ? await this.count(found) : recordsTotal,
