@@ -34,8 +34,8 @@ export interface Column<Row> {
 }
 
 export interface TableOptions<Row> {
-  /** From the root of the site; may carry a query of its own. */
-  url: string;
+  /** From the root of the site; may carry a query of its own. Without it the table waits for `open`. */
+  url?: string;
   columns: readonly Column<Row>[];
   /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
   key: (row: Row) => unknown;
@@ -53,8 +53,6 @@ export interface TableOptions<Row> {
   name?: string;
   /** Page, order and length are kept in the browser under this name. */
   savedAs?: string;
-  /** Opens the first page, whatever was saved. */
-  resetPage?: boolean;
   /** The message code by which the route tells of a failure, where it does so with the code 200. */
   failure?: string;
   /** Called after every draw. */
@@ -67,9 +65,8 @@ export class PagedTable<Row> {
   rows: readonly Row[] = [];
   /** Whether the last answer was a failure. The rows are then those of an earlier one. */
   hasFailed = false;
-  /** True once the first records are drawn, false when they have failed to come. */
-  readonly loaded: Promise<boolean>;
   readonly #answers = new LatestAnswer();
+  #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
   /** The place of the first drawn record; that of the view may be ahead of it. */
@@ -85,7 +82,7 @@ export class PagedTable<Row> {
     const [column, direction] = options.order ?? [0, "asc"];
     this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
     this.#draw();
-    this.loaded = this.#load(this.#answers.open());
+    if (options.url) void this.open(options.url);
   }
 
   get isLoading(): boolean {
@@ -97,36 +94,45 @@ export class PagedTable<Row> {
     return this.rows[Number(element.closest("tr")?.dataset.num)];
   }
 
+  /** Turns to another address. What is shown stays until the answer is here. */
+  open(url: string, resetPage = false): Promise<boolean> {
+    this.#url = url;
+    return this.#show(resetPage ? { start: 0 } : {});
+  }
+
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  reload(): Promise<boolean> {
-    return this.#load(this.#answers.poll());
+  async reload(): Promise<boolean> {
+    return this.#url !== "" && this.#load(this.#answers.poll());
   }
 
   /** Empties the place of the table; an answer that is still to come is dropped. */
   remove(): void {
     clearTimeout(this.#searchTimer);
     this.#answers.end();
+    this.host.ariaBusy = null;
     render(nothing, this.host);
   }
 
-  #show(change: Partial<TableView>): void {
+  #show(change: Partial<TableView>): Promise<boolean> {
     this.#view = { ...this.#view, ...change };
     this.#save();
     this.#draw();
-    void this.#load(this.#answers.open());
+    this.host.ariaBusy = "true";
+    return this.#load(this.#answers.open());
   }
 
   async #load(isWanted: () => boolean): Promise<boolean> {
-    const { url, columns, key, failure, onDraw } = this.options;
+    const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
     this.#unanswered++;
     const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
-      url: tableAddress(url, ++this.#requests, view, columns),
+      url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
       timeout: TIMEOUT_MS,
     });
     this.#unanswered--;
     if (!isWanted()) return false;
+    this.host.ariaBusy = null;
     const ok = isAnswered && !(failure && reply.messageCode === failure);
     if (isAnswered && !ok) ShowMessage("error", failure);
     this.hasFailed = !ok;
@@ -135,10 +141,8 @@ export class PagedTable<Row> {
       this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
       this.rows = keepUnchanged(this.rows, this.#reply.data, key);
       this.#start = view.start;
-      if (!this.rows.length && view.start > 0) {
-        this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
-        return false;
-      }
+      if (!this.rows.length && view.start > 0)
+        return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
     }
     this.#draw();
     if (ok && this.#reply) onDraw?.(this.#reply);
@@ -205,7 +209,7 @@ export class PagedTable<Row> {
           class="sorter"
           type="button"
           aria-label="${title}: ${next === "asc" ? sSortAscending : sSortDescending}"
-          @click=${() => this.#show({ column: place, direction: next, start: 0 })}
+          @click=${() => void this.#show({ column: place, direction: next, start: 0 })}
         >${title}</button>
       </th>
     `;
@@ -221,7 +225,7 @@ export class PagedTable<Row> {
   #lengthMenu() {
     const [before, after] = LANG_FILE.dataTablesLanguage.sLengthMenu.split("_MENU_");
     const choose = ({ target }: Event) =>
-      this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
+      void this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
     return html`
       <label class="table-length">
         ${before}
@@ -238,7 +242,10 @@ export class PagedTable<Row> {
     const search = ({ target }: Event) => {
       clearTimeout(this.#searchTimer);
       const { value } = target as HTMLInputElement;
-      this.#searchTimer = window.setTimeout(() => this.#show({ search: value, start: 0 }), SEARCH_PAUSE_MS);
+      this.#searchTimer = window.setTimeout(
+        () => void this.#show({ search: value, start: 0 }),
+        SEARCH_PAUSE_MS,
+      );
     };
     return html`
       <input
@@ -279,7 +286,7 @@ export class PagedTable<Row> {
         aria-label=${label}
         aria-current=${to === page ? "page" : nothing}
         ?disabled=${to < 0 || to >= pages}
-        @click=${() => this.#show({ start: to * length })}
+        @click=${() => void this.#show({ start: to * length })}
       >${content}</button>
     `;
     return html`
@@ -292,9 +299,9 @@ export class PagedTable<Row> {
   }
 
   #saved(): Partial<TableView> {
-    const { savedAs, resetPage } = this.options;
+    const { savedAs } = this.options;
     const saved = savedAs && localStorage.getItem(savedAs);
-    return { ...(saved && JSON.parse(saved)), ...(resetPage && { start: 0 }) };
+    return saved ? JSON.parse(saved) : {};
   }
 
   #save(): void {
