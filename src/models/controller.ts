@@ -363,9 +363,10 @@ export class Controller extends ExchangeableModel<Columns> {
       const controller = await this.table.findById(id);
       if (!controller)
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
-      const { ControllerEvent, AccessGateWayEvent, ModePeriods, ControllerMemory } = this.models;
+      const { ControllerEvent, AccessGateWayEvent, PassPoint, ModePeriods, ControllerMemory } = this.models;
       await ControllerEvent.deleteAllEvents(controller.id);
-      await AccessGateWayEvent.releaseController(controller.id);
+      await PassPoint.deleteByControllerId(controller.id);
+      await AccessGateWayEvent.release("cntrlId", controller.id);
       await this.table.connection.transaction(async () => {
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });

@@ -31,8 +31,8 @@ export interface Column<Row> {
 }
 
 export interface TableOptions<Row> {
-  /** From the root of the site; may carry a query of its own. */
-  url: string;
+  /** From the root of the site; may carry a query of its own. Without it the table waits for `open`. */
+  url?: string;
   columns: readonly Column<Row>[];
   /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
   key: (row: Row) => unknown;
@@ -50,8 +50,6 @@ export interface TableOptions<Row> {
   name?: string;
   /** Page, order and length are kept in the browser under this name. */
   savedAs?: string;
-  /** Opens the first page, whatever was saved. */
-  resetPage?: boolean;
   /** Called after every draw. */
   onDraw?: (reply: TableReply<Row>) => void;
 }
@@ -61,6 +59,7 @@ export class PagedTable<Row> {
   /** The records that are drawn, in their order. */
   rows: readonly Row[] = [];
   readonly #answers = new LatestAnswer();
+  #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
   #hasFailed = false;
@@ -76,47 +75,54 @@ export class PagedTable<Row> {
     const [column, direction] = options.order ?? [0, "asc"];
     this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
     this.#draw();
-    void this.#load(this.#answers.open());
+    if (options.url) void this.open(options.url);
+  }
+
+  /** Turns to another address. What is shown stays until the answer is here. */
+  open(url: string, resetPage = false): Promise<boolean> {
+    this.#url = url;
+    return this.#show(resetPage ? { start: 0 } : {});
   }
 
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  reload(): Promise<boolean> {
-    return this.#load(this.#answers.poll());
+  async reload(): Promise<boolean> {
+    return this.#url !== "" && this.#load(this.#answers.poll());
   }
 
   /** Empties the place of the table; an answer that is still to come is dropped. */
   remove(): void {
     clearTimeout(this.#searchTimer);
     this.#answers.end();
+    this.host.ariaBusy = null;
     render(nothing, this.host);
   }
 
-  #show(change: Partial<TableView>): void {
+  #show(change: Partial<TableView>): Promise<boolean> {
     this.#view = { ...this.#view, ...change };
     this.#save();
     this.#draw();
-    void this.#load(this.#answers.open());
+    this.host.ariaBusy = "true";
+    return this.#load(this.#answers.open());
   }
 
   async #load(isWanted: () => boolean): Promise<boolean> {
-    const { url, columns, onDraw } = this.options;
+    const { columns, onDraw } = this.options;
     const view = this.#view;
     const { ok, reply } = await QueryAjax<TableReply<Row> | Row[]>({
-      url: tableAddress(url, ++this.#requests, view, columns),
+      url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
       timeout: TIMEOUT_MS,
     });
     if (!isWanted()) return false;
+    this.host.ariaBusy = null;
     this.#hasFailed = !ok;
     if (ok) {
       const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
       this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
       this.rows = this.#reply.data;
       this.#start = view.start;
-      if (!this.rows.length && view.start > 0) {
-        this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
-        return false;
-      }
+      if (!this.rows.length && view.start > 0)
+        return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
     }
     this.#draw();
     if (ok && this.#reply) onDraw?.(this.#reply);
@@ -183,7 +189,7 @@ export class PagedTable<Row> {
           class="sorter"
           type="button"
           aria-label="${title}: ${next === "asc" ? sSortAscending : sSortDescending}"
-          @click=${() => this.#show({ column: place, direction: next, start: 0 })}
+          @click=${() => void this.#show({ column: place, direction: next, start: 0 })}
         >${title}</button>
       </th>
     `;
@@ -199,7 +205,7 @@ export class PagedTable<Row> {
   #lengthMenu() {
     const [before, after] = LANG_FILE.dataTablesLanguage.sLengthMenu.split("_MENU_");
     const choose = ({ target }: Event) =>
-      this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
+      void this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
     return html`
       <label class="table-length">
         ${before}
@@ -216,7 +222,10 @@ export class PagedTable<Row> {
     const search = ({ target }: Event) => {
       clearTimeout(this.#searchTimer);
       const { value } = target as HTMLInputElement;
-      this.#searchTimer = window.setTimeout(() => this.#show({ search: value, start: 0 }), SEARCH_PAUSE_MS);
+      this.#searchTimer = window.setTimeout(
+        () => void this.#show({ search: value, start: 0 }),
+        SEARCH_PAUSE_MS,
+      );
     };
     return html`
       <input
@@ -257,7 +266,7 @@ export class PagedTable<Row> {
         aria-label=${label}
         aria-current=${to === page ? "page" : nothing}
         ?disabled=${to < 0 || to >= pages}
-        @click=${() => this.#show({ start: to * length })}
+        @click=${() => void this.#show({ start: to * length })}
       >${content}</button>
     `;
     return html`
@@ -270,9 +279,9 @@ export class PagedTable<Row> {
   }
 
   #saved(): Partial<TableView> {
-    const { savedAs, resetPage } = this.options;
+    const { savedAs } = this.options;
     const saved = savedAs && localStorage.getItem(savedAs);
-    return { ...(saved && JSON.parse(saved)), ...(resetPage && { start: 0 }) };
+    return saved ? JSON.parse(saved) : {};
   }
 
   #save(): void {
