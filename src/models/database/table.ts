@@ -173,7 +173,7 @@ export class Table<C extends Columns> {
     columns?: readonly Name[],
   ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
     const where = { id: [...new Set(ids)] } as unknown as Where<C>;
-    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    const rows = await this.find({ where, columns });
     return new Map(rows.map((row) => [row.id as number | null, row]));
   }
 
