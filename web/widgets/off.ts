@@ -1,10 +1,8 @@
 import { noChange } from "lit-html";
 import { Directive, directive, type ElementPart } from "lit-html/directive.js";
+import { switchOff } from "../runtime/busy.ts";
 
-/**
- * Switches a control off while the condition holds. One that has the focus would lose it by being disabled, and a list
- * that redraws itself must not take it away: such a control only takes no clicks.
- */
+/** Switches a control of a template off while the condition holds, without taking the focus from it. */
 export const off = directive(
   class extends Directive {
     render(_isOff: boolean) {
@@ -12,10 +10,7 @@ export const off = directive(
     }
 
     override update({ element }: ElementPart, [isOff]: [boolean]) {
-      const control = element as HTMLButtonElement | HTMLInputElement;
-      control.disabled = isOff && !control.matches(":focus");
-      control.classList.toggle("disabled", isOff);
-      control.ariaDisabled = isOff ? "true" : null;
+      switchOff(element as HTMLButtonElement, isOff);
       return noChange;
     }
   },
