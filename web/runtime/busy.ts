@@ -24,9 +24,11 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
   }
 }
 
-const swallow = (event: Event) => {
-  if (!(event.target as Element).closest(".btn-loading")) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-};
-document.addEventListener("click", swallow, { capture: true });
+export function startBusyButtons(): void {
+  const swallow = (event: Event) => {
+    if (!(event.target as Element).closest(".btn-loading")) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("click", swallow, { capture: true });
+}
