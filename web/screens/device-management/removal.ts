@@ -46,7 +46,6 @@ export function openRemoval(chosen: Device): void {
   find(".j-type", dialog).textContent = word;
   askForWord(field, button, word);
   dialog.showModal();
-  field.focus();
 }
 
 async function remove({ url, refresh }: Device): Promise<void> {

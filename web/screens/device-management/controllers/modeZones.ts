@@ -53,11 +53,11 @@ export function startModeZones(): void {
       )}
     </tr>
     <tr class="j-period-${number}">
-      <td colspan="5">
+      <td colspan="4">
         <span class="form-label">${week.from} / ${week.to}</span>
         <div class="period-times">${time(`from-${number}`, "00:00")} ${time(`to-${number}`, "23:59")}</div>
       </td>
-      <td colspan="3">
+      <td colspan="4">
         <label><span class="form-label">${controllers.blockMode.title}</span>${blockModeSelect("mode")}</label>
       </td>
     </tr>

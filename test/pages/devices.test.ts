@@ -1,0 +1,407 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
+import { never, Pages, root } from "../support/pages.ts";
+
+const PATH = "/device-management.html";
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  return async () => {
+    await pages.stop();
+    expect(pages.site.complaints).toEqual([]);
+  };
+});
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const open = async (replies: Record<string, unknown> = {}) => {
+  page = await pages.open(PATH, { login: root, replies });
+};
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const textbox = (name: string) => page.getByRole("textbox", { name });
+const row = (text: string) => page.locator("tbody tr:visible", { hasText: text });
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
+const showControllers = () => page.getByRole("radio", { name: "Controllers", exact: true }).check();
+const focused = () => page.evaluate("document.activeElement.ariaLabel");
+
+/** Counts what the page sends, and keeps the last body. */
+function listen(method: string, path: string) {
+  const heard = { times: 0, body: undefined as unknown };
+  page.on("request", (request) => {
+    if (request.method() !== method || new URL(request.url()).pathname !== path) return;
+    heard.times++;
+    heard.body = request.postDataJSON();
+  });
+  return heard;
+}
+
+describe("with a simulated site", () => {
+  test("a converter and a controller come into the system, and the keyboard opens the door", async () => {
+    await open();
+    await page.getByText("No converter has been added or found yet").waitFor();
+    await button("Add").click();
+    await page.getByLabel("Address").fill("127.0.0.1");
+    await page.getByLabel("Port").fill(String(pages.site.port));
+    await page.keyboard.press("Enter");
+    await toast("The converter is successfully added");
+    await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
+
+    await button("View the list of controllers").click();
+    await row("s/n: 4682").getByRole("button", { name: "Add" }).click();
+    await toast("The controller is successfully added to the converter");
+    await row("s/n: 4682").filter({ hasText: "ONLINE" }).waitFor();
+    expect(await row("s/n: ").count()).toBe(4);
+
+    const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
+    await door.focus();
+    await page.keyboard.press("Enter");
+    await toast("The doors are open");
+    expect(pages.site.controller(4682).events()).toHaveLength(1);
+    for (let reload = 0; reload < 3; reload++) await page.waitForResponse(/\/controllers\?/);
+    expect(await focused()).toBe("Opening doors for exit");
+  }, 60_000);
+
+  test("nothing is sent to a door during a fire", async () => {
+    await open();
+    await showControllers();
+    page.on("dialog", (dialog) => dialog.accept());
+    await button("Activate fire regime").click();
+    await page.locator("body.fire-mode-lock").waitFor();
+    const doors = listen("POST", "/converter/1/controller/1/door");
+    await button("Opening doors for entering").click();
+    await toast("Fire mode is active: equipment control is locked!");
+    expect(doors.times).toBe(0);
+    await button("Deactivate fire mode").click();
+    await button("Activate fire regime").waitFor();
+  });
+
+  test("the settings can be saved once the controller has told its lock times", async () => {
+    const controller = pages.site.controller(4682);
+    controller.offline();
+    await open();
+    await showControllers();
+    await row("THERE IS NO CONNECTION").getByRole("button", { name: "All information" }).click();
+    const save = page.locator(".j-save-settings");
+    const time = page.getByLabel("Opening time, sec");
+    await time.waitFor();
+    expect([await save.isDisabled(), await time.isDisabled()]).toEqual([true, true]);
+
+    controller.online();
+    await expect.poll(() => save.isEnabled(), { timeout: 30_000 }).toBe(true);
+    expect(await time.inputValue()).toBe("3");
+    const saving = listen("PUT", "/controller/1/params");
+    await time.fill("30");
+    await save.click();
+    expect([await time.getAttribute("aria-invalid"), saving.times]).toEqual(["true", 0]);
+    await page.getByText("From 0 to 25.5 seconds").first().waitFor();
+    await textbox("Name").fill("<img src=x onerror=alert(1)>");
+    await time.fill("2,5");
+    await save.click();
+    await toast("The parameters of the controller are successfully updated");
+    await row("<img src=x onerror=alert(1)>").waitFor();
+    expect(controller.memory(0xa0, 0)[0]).toBe(25);
+    expect(await focused()).toBe("All information about the controller");
+  }, 90_000);
+
+  test("a controller goes only once its model is typed", async () => {
+    await open();
+    await showControllers();
+    const remove = page.getByRole("dialog").getByRole("button", { name: "Delete" });
+    await row("ONLINE").getByRole("button", { name: "Delete" }).click();
+    await page.keyboard.type("w-2t net");
+    expect(await remove.isDisabled()).toBe(true);
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("W-2T Net ");
+    await page.keyboard.press("Enter");
+    await toast("The controller is successfully removed");
+    await row("ONLINE").waitFor({ state: "detached" });
+  });
+});
+
+describe("the form of a converter", () => {
+  const line = { type: "TCP", address: "10.0.0.5", port: 1000 };
+  const stored = (id: number, type: string, fields: object = {}) =>
+    converterRecord(id, { status: "DISCONNECTED", line: { ...line, type }, ...fields });
+  const list = [
+    stored(1, "TCP"),
+    stored(2, "SERVER"),
+    stored(3, "PROXY", { line: { ...line, type: "PROXY", authKeySet: true } }),
+    stored(4, "SERIAL", { line: { type: "SERIAL", address: "/dev/ttyUSB0", port: 115_200 } }),
+  ];
+  const replies = { "GET /converters": answer(tableOf(list)) };
+
+  test("sends the line back when only the name changes", async () => {
+    const updates = list.map(({ id }) => [`PUT /converter/${id}`, answer({}, "CONVERTER_UPDATE_OK")]);
+    await open({ ...replies, ...Object.fromEntries(updates) });
+    for (const { id, name, line } of list) {
+      const update = listen("PUT", `/converter/${id}`);
+      await row(name).getByRole("button", { name: "Change" }).click();
+      await textbox("Name").fill("Gate");
+      await page.keyboard.press("Enter");
+      await page.locator("#add-converter").waitFor({ state: "hidden" });
+      expect(update.body).toMatchObject({ name: "Gate", line });
+    }
+  });
+
+  test("takes a proxy key alone, and then the next one", async () => {
+    await open({ ...replies, "POST /converter": answer({}, "CONVERTER_ADD_OK") });
+    const adding = listen("POST", "/converter");
+    await button("Add").click();
+    await page.getByLabel("Address").pressSequentially("10.0.0");
+    await page.keyboard.press("Enter");
+    expect(await page.getByLabel("Address").getAttribute("aria-invalid")).toBe("true");
+    expect(await page.getByLabel("Port").getAttribute("aria-invalid")).toBe("true");
+    await page.getByLabel("Type of connection").selectOption("PROXY");
+    await page.getByLabel("Do not close").check();
+    await page.getByLabel("Authorization key").pressSequentially("1a 2b");
+    await page.keyboard.press("Enter");
+    await toast("The converter is successfully added");
+    const proxy = { type: "PROXY", address: "error", port: "error", authorizationKey: "1A2B" };
+    expect([adding.times, adding.body]).toMatchObject([1, { line: proxy }]);
+    expect(await page.getByLabel("Do not close").isChecked()).toBe(true);
+    expect(await page.getByLabel("Address").inputValue()).toBe("");
+  });
+});
+
+describe("a list", () => {
+  test("of converters stands still after a failed reload until it is refreshed", async () => {
+    let reply: unknown = answer(tableOf([converterRecord(1)]));
+    await open({ "GET /converters": () => reply });
+    await page.clock.install();
+    await page.reload();
+    await row("Converter 1").waitFor();
+    reply = { code: 500, messageCode: "UNEXPTED_ERROR" };
+    await page.clock.runFor(3000);
+    const refresh = button("The list has stopped refreshing. Update");
+    await refresh.waitFor();
+    const reloads = listen("GET", "/converters");
+    await page.clock.runFor(10_000);
+    expect([reloads.times, await row("Converter 1").count()]).toEqual([0, 1]);
+    reply = answer(tableOf([converterRecord(1, { name: "Gate" })]));
+    await refresh.click();
+    await row("Gate").waitFor();
+    expect(await button("Update").isVisible()).toBe(true);
+  });
+
+  test("shows what comes from the server as text", async () => {
+    const markup = "<img src=x onerror=alert(1)>";
+    await open({
+      "GET /converters": answer(tableOf([converterRecord(1, { name: markup, desc: markup })])),
+      "GET /controllers": tableOf([controllerRecord(1, { inSystem: false, name: markup, errorMsg: markup })]),
+      "GET /converter/1/controllers/inSystem": answer([{ id: 1, name: markup, desc: markup, type: markup }]),
+    });
+    await row(markup).waitFor();
+    await showControllers();
+    await row(markup).getByRole("button", { name: "Replace" }).click();
+    await page.getByRole("dialog").getByText(markup).first().waitFor();
+    expect(await page.locator("img[src=x]").count()).toBe(0);
+  });
+
+  test("keeps the tab that was chosen", async () => {
+    await open();
+    await showControllers();
+    await page.reload();
+    await page.locator("#table-controllers").waitFor();
+    expect(await page.locator(".j-converters-list").isVisible()).toBe(false);
+  });
+});
+
+describe("the card of a controller", () => {
+  const lockTimeParams = { lockOpenTime: 3, waitForOpenTime: 3, waitForLoseTime: 3 };
+  const parameters = (id: number) => answer({ ...controllerRecord(id), lockTimeParams }, "CONTROLLER_GET_OK");
+  const zone = { days: 31, from: 28_800_000, to: 86_340_000, active: true, mode: 1 };
+  const replies = {
+    "GET /controllers": tableOf([controllerRecord(1), controllerRecord(2)]),
+    "GET /controller/1/modeZones": answer([
+      { ...zone, number: 1 },
+      { ...zone, number: 2, active: false },
+    ]),
+    "GET /controller/2/modeZones": answer([]),
+    "GET /controller/1/params": parameters(1),
+    "GET /controller/2/params": parameters(2),
+  };
+  const openCard = (name: string) => row(name).getByRole("button", { name: "All information" }).click();
+
+  test("is that of the controller that was asked for last", async () => {
+    let answerFirst = (_reply: unknown) => {};
+    const first = new Promise((resolve) => {
+      answerFirst = resolve;
+    });
+    await open({ ...replies, "GET /controller/1/params": () => first });
+    await showControllers();
+    await openCard("Door 1");
+    await openCard("Door 2");
+    await page.getByText("controller #2").waitFor();
+    answerFirst(parameters(1));
+    await page.waitForResponse(/controllers\?/);
+    expect(await page.getByText("controller #2").isVisible()).toBe(true);
+    expect(await textbox("Name").inputValue()).toBe("Door 2");
+  });
+
+  test("says so when the controller hasn't taken the settings, and stays open", async () => {
+    await open({ ...replies, "PUT /controller/1/params": answer({}, "CONTROLLER_PARAMS_UPDATE_OK") });
+    await showControllers();
+    await openCard("Door 1");
+    await textbox("Description").fill("Back door");
+    await page.locator(".j-save-settings").click();
+    await toast("The controller didn't take the parameters");
+    expect(await textbox("Description").inputValue()).toBe("Back door");
+  });
+
+  test("edits the times at which the mode of the door changes", async () => {
+    await open({ ...replies, "PUT /controller/1/modeZones": answer(null, "UPDATE_MODE_TIME_ZONES_OK") });
+    await showControllers();
+    await openCard("Door 1");
+    const saving = listen("PUT", "/controller/1/modeZones");
+    const second = page.locator(".j-period-2");
+    await expect.poll(() => page.locator("[name=from-1]").inputValue()).toBe("08:00");
+    expect(await second.getByLabel("Mon").isDisabled()).toBe(true);
+    await second.getByLabel("ON/OFF").check();
+    await second.getByLabel("Sun.").uncheck();
+    await page.locator("[name=from-2]").fill("09:30");
+    await page.locator(".j-save-zones").click();
+    await toast("Mode switching time zones updated successfully");
+    expect(saving.body).toEqual([
+      { ...zone, number: 1 },
+      { ...zone, number: 2, days: 63, from: 34_200_000 },
+    ]);
+  });
+});
+
+test("what a new controller holds can be read at once", async () => {
+  const added = { id: 7, serial: "4682", type: "W-2T Net", offerMaintenance: true };
+  await open({
+    "GET /controllers": tableOf([controllerRecord(300, { inSystem: false, status: "NOT_IN_SYSTEM" })]),
+    "POST /converter/1/controller": answer(added, "CONTROLLER_CONVERTER_ADD_OK"),
+    "POST /controller/7/import": answer(null, "IMPORT_DATA_START_OK"),
+  });
+  await showControllers();
+  await row("Door 300").getByRole("button", { name: "Add" }).click();
+  await button("Read data").click();
+  const dialog = page.getByRole("dialog", { name: "Read data from controller #7 s/n: 4682" });
+  const reading = listen("POST", "/controller/7/import");
+  await dialog.getByLabel("Cards").uncheck();
+  await dialog.getByLabel("Events").uncheck();
+  await button("Read").click();
+  await toast("Mandatory fields are not filled");
+  await dialog.getByLabel("Events").check();
+  await button("Read").click();
+  await toast("Imported data in the background");
+  expect([reading.times, reading.body]).toEqual([1, { cards: false, events: true }]);
+  await dialog.waitFor({ state: "hidden" });
+});
+
+test("the events of a controller, which can be cleaned", async () => {
+  const event = {
+    id: 1,
+    time: Date.UTC(2026, 2, 12, 10, 30, 5, 7),
+    type: "Passage",
+    direction: 1,
+    code: "0A",
+  };
+  let events = [event];
+  await open({
+    "GET /controllers": tableOf([controllerRecord(1)]),
+    "GET /controller/1/events": () => answer(tableOf(events)),
+    "DELETE /controller/1/events": () => {
+      events = [];
+      return answer([], "CONTROLLER_DELETE_EVENT_OK");
+    },
+  });
+  await showControllers();
+  await button("View the history of events").click();
+  await row("12/03/2026 10:30:05.007").waitFor();
+  await button("Clean history").click();
+  await page.getByText("There are no data").waitFor();
+  await button("Back").click();
+  expect(await focused()).toBe("View the history of events");
+});
+
+describe("it looks right:", () => {
+  const converters = [
+    converterRecord(1),
+    converterRecord(2, { status: "DISCONNECTED" }),
+    converterRecord(3, { status: "WAITING_FOR_CONNECT", name: null, desc: null }),
+    converterRecord(4, {
+      status: "DISACTIVE",
+      state: "DISACTIVE",
+      name: "A name of forty characters and then more",
+    }),
+    converterRecord(5, { status: "CONNECTING" }),
+    converterRecord(6, { status: "WRONGMODE" }),
+    converterRecord(70_001, { status: "NOT_IN_SYSTEM", inSystem: false, name: "" }),
+  ];
+  const modes = {
+    blockMode: { code: 1, name: "BLOCK_MODE" },
+    doorState: 1,
+    doorBlock: 1,
+    lockState: 1,
+    securMode: 1,
+  };
+  const controllers = [
+    controllerRecord(1),
+    controllerRecord(2, { busy: { operation: "IDENTIFIERS_WRITE", progress: 120, total: 800 }, modes }),
+    controllerRecord(3, {
+      status: "OFFLINE",
+      desc: "Turnstile",
+      name: "A name of forty characters and then more",
+    }),
+    controllerRecord(4, { status: "DISACTIVE", state: "DISACTIVE", time: null }),
+    controllerRecord(5, {
+      status: "ERROR",
+      errorMsg: "It doesn't answer",
+      subFlags: { hasExtendedRequest: true },
+    }),
+    controllerRecord(300, { status: "NOT_IN_SYSTEM", inSystem: false, name: "" }),
+    controllerRecord(301, { status: "NOT_IN_SYSTEM", inSystem: false, name: "", flags: {}, subFlags: {} }),
+  ];
+  const lockTimeParams = { lockOpenTime: 3, waitForOpenTime: 2.5, waitForLoseTime: 3 };
+  const zone = { days: 31, from: 28_800_000, to: 64_800_000, active: true, mode: 1 };
+  const replies = {
+    "GET /converters": answer(tableOf(converters)),
+    "GET /controllers": tableOf(controllers),
+    "GET /controller/1/params": answer({ ...controllers[0], lockTimeParams }),
+    "GET /controller/1/modeZones": answer([1, 2].map((number) => ({ ...zone, number }))),
+  };
+  const tab = (page: Page) => page.getByRole("radio", { name: "Controllers", exact: true }).check();
+  const press = (name: string) => (page: Page) =>
+    page.getByRole("button", { name, exact: true }).first().click();
+
+  test.each([
+    ["converters", {}, async () => {}],
+    ["converters-empty", { "GET /converters": answer(tableOf([])) }, async () => {}],
+    ["converters-loading", { "GET /converters": never }, async () => {}],
+    ["converter-form", {}, press("Add")],
+    [
+      "converter-removal",
+      {},
+      (page: Page) =>
+        page.locator("tr", { hasText: "NO CONNECTION" }).getByRole("button", { name: "Delete" }).click(),
+    ],
+    ["controllers", {}, tab],
+    ["controllers-empty", { "GET /controllers": tableOf([]) }, tab],
+    ["controllers-loading", { "GET /controllers": never }, tab],
+    [
+      "controller-card",
+      {},
+      async (page: Page) => {
+        await tab(page);
+        await press("All information about the controller")(page);
+        await page.locator(".j-controller-card").waitFor();
+      },
+    ],
+  ])(
+    "%s",
+    async (name, changed, prepare) => {
+      await pages.shoot(name, PATH, { login: root, replies: { ...replies, ...changed } }, prepare);
+    },
+    60_000,
+  );
+});
