@@ -105,19 +105,23 @@ export class Pages {
     prepare: (page: Page) => Promise<unknown> = async () => {},
   ): Promise<void> {
     mkdirSync(SCREENSHOTS, { recursive: true });
-    for (const width of widths)
+    for (const width of widths) {
+      const page = await this.open(path, { ...visit, width });
+      await prepare(page);
       for (const theme of themes) {
-        const page = await this.open(path, { ...visit, width, theme });
-        await prepare(page);
+        await page.evaluate(
+          `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`,
+        );
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
           animations: "disabled",
         });
-        const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
-        if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
-        await page.context().close();
       }
+      const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
+      if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
+      await page.context().close();
+    }
   }
 }
 

@@ -66,6 +66,8 @@ export class Picker {
         onChange?.(this.value);
       },
     });
+    // Sorts thousands of options now, and not when the picker is opened.
+    this.#select.refreshOptions(false);
   }
 
   get value(): string[] {
