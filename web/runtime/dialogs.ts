@@ -4,3 +4,13 @@ export function startDialogs(): void {
     (target as Element).closest(".j-close")?.closest("dialog")?.close();
   });
 }
+
+/** Whether the dialog has stayed open since: what is answered later may belong to an earlier opening. */
+export function openingOf(dialog: HTMLDialogElement): () => boolean {
+  let isOpen = dialog.open;
+  const end = () => {
+    isOpen = false;
+  };
+  dialog.addEventListener("close", end, { once: true });
+  return () => isOpen;
+}

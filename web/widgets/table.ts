@@ -1,11 +1,14 @@
 import { html, nothing, render } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
 import "./table.css";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
+import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import {
+  keepUnchanged,
   lastStart,
   pagesAround,
   type TableReply,
@@ -25,7 +28,7 @@ export interface Column<Row> {
   data?: string;
   title: string;
   isSortable?: boolean;
-  /** What stands in the cell: a text, or a template. */
+  /** What stands in the cell: a text, or a template. It depends on the record alone, for only changed ones are drawn again. */
   cell: (row: Row, place: number) => unknown;
   class?: string;
 }
@@ -50,6 +53,8 @@ export interface TableOptions<Row> {
   name?: string;
   /** Page, order and length are kept in the browser under this name. */
   savedAs?: string;
+  /** The message code by which the route tells of a failure, where it does so with the code 200. */
+  failure?: string;
   /** Called after every draw. */
   onDraw?: (reply: TableReply<Row>) => void;
 }
@@ -58,14 +63,16 @@ export interface TableOptions<Row> {
 export class PagedTable<Row> {
   /** The records that are drawn, in their order. */
   rows: readonly Row[] = [];
+  /** Whether the last answer was a failure. The rows are then those of an earlier one. */
+  hasFailed = false;
   readonly #answers = new LatestAnswer();
   #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
-  #hasFailed = false;
   /** The place of the first drawn record; that of the view may be ahead of it. */
   #start = 0;
   #requests = 0;
+  #unanswered = 0;
   #searchTimer = 0;
 
   constructor(
@@ -76,6 +83,15 @@ export class PagedTable<Row> {
     this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
     this.#draw();
     if (options.url) void this.open(options.url);
+  }
+
+  get isLoading(): boolean {
+    return this.#unanswered > 0;
+  }
+
+  /** The record of the row that an element stands in. */
+  rowOf(element: Element): Row | undefined {
+    return this.rows[Number(element.closest("tr")?.dataset.num)];
   }
 
   /** Turns to another address. What is shown stays until the answer is here. */
@@ -106,20 +122,24 @@ export class PagedTable<Row> {
   }
 
   async #load(isWanted: () => boolean): Promise<boolean> {
-    const { columns, onDraw } = this.options;
+    const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
-    const { ok, reply } = await QueryAjax<TableReply<Row> | Row[]>({
+    this.#unanswered++;
+    const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
       url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
       timeout: TIMEOUT_MS,
     });
+    this.#unanswered--;
     if (!isWanted()) return false;
     this.host.ariaBusy = null;
-    this.#hasFailed = !ok;
+    const ok = isAnswered && !(failure && reply.messageCode === failure);
+    if (isAnswered && !ok) ShowMessage("error", failure);
+    this.hasFailed = !ok;
     if (ok) {
       const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
       this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
-      this.rows = this.#reply.data;
+      this.rows = keepUnchanged(this.rows, this.#reply.data, key);
       this.#start = view.start;
       if (!this.rows.length && view.start > 0)
         return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
@@ -131,9 +151,9 @@ export class PagedTable<Row> {
 
   #draw(): void {
     const { refreshButton, hasSearch = true } = this.options;
-    refreshButton?.classList.toggle("is-stopped", this.#hasFailed);
+    refreshButton?.classList.toggle("is-stopped", this.hasFailed);
     if (refreshButton)
-      refreshButton.ariaLabel = this.#hasFailed
+      refreshButton.ariaLabel = this.hasFailed
         ? LANG_FILE.dataTablesLanguage.sRefreshStopped
         : LANG_FILE.refresh;
     render(
@@ -156,7 +176,7 @@ export class PagedTable<Row> {
         <tbody>
           ${
             this.rows.length
-              ? repeat(this.rows, key, (row, place) => this.#row(row, place))
+              ? repeat(this.rows, key, (row, place) => guard([row, place], () => this.#row(row, place)))
               : html`<tr class="is-notice"><td colspan=${columns.length}>${this.#notice()}</td></tr>`
           }
         </tbody>
@@ -197,7 +217,7 @@ export class PagedTable<Row> {
 
   #notice() {
     const { sLoadingRecords, sLoadFailed, sZeroRecords, sEmptyTable } = LANG_FILE.dataTablesLanguage;
-    if (this.#hasFailed) return sLoadFailed;
+    if (this.hasFailed) return sLoadFailed;
     if (!this.#reply) return html`<span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}`;
     return this.#view.search ? sZeroRecords : (this.options.emptyText ?? sEmptyTable);
   }
