@@ -20,9 +20,8 @@ function pages(): Plugin {
     transformIndexHtml: {
       order: "pre",
       handler(content, { filename }) {
-        const name = nameOf(filename);
-        const body = withoutHeader.includes(name) ? content : frame("page", { content });
-        return frame("document", { name, body });
+        const body = withoutHeader.includes(nameOf(filename)) ? content : frame("page", { content });
+        return frame("document", { body });
       },
     },
     generateBundle(_options, bundle) {

@@ -29,7 +29,7 @@ for (const name of names) {
   }
 }
 print(aboveLimit === 0 ? "All figures are within their limits." : `${aboveLimit} above the limit.`);
-process.exit(aboveLimit === 0 ? 0 : 1);
+process.exitCode = aboveLimit === 0 ? 0 : 1;
 
 function round(value: number): number {
   return Number(value.toPrecision(3));

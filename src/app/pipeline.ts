@@ -13,7 +13,7 @@ import { bodyParsersBySession, uploads } from "./bodies.ts";
 import { clientAddress } from "./clientAddress.ts";
 import { protectiveHeaders } from "./headers.ts";
 import { logins } from "./logins.ts";
-import { defaultRoute, errorHandlerMiddle } from "./replies.ts";
+import { defaultRoute, errorHandlerMiddle, keepErrors } from "./replies.ts";
 import { countRequest, statusPage } from "./statusPage.ts";
 
 /** Every request passes these steps from top to bottom until one answers. */
@@ -21,6 +21,9 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   const app = express();
   app.set("case sensitive routing", true);
   app.set("query parser", parseQuery);
+  app.set("json replacer", keepErrors);
+  // Anywhere else express itself would send the stack of an error that no reply could be made of.
+  app.set("env", "production");
 
   app.use(countRequest);
   app.use(protectiveHeaders);

@@ -26,7 +26,8 @@ export async function serveApi(core: Core = {}) {
 
   const server = createServer(buildPipeline(core, new Map())).listen(0, "127.0.0.1");
   await once(server, "listening");
-  const root = new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const browser = () => new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const root = browser();
   await root.logIn("root", "root password");
   const send = async <Data = unknown>(method: string, path: string, body?: object) => {
     const reply = await root.send(method, path, body);
@@ -39,5 +40,5 @@ export async function serveApi(core: Core = {}) {
     await models.connection.close();
     await drop();
   };
-  return { root, send, journal, close };
+  return { browser, root, send, journal, close };
 }

@@ -3,10 +3,19 @@
  * being disabled, and leaves `disabled` to whoever draws it.
  */
 export function buttonLoader(button: HTMLElement, action: "start" | "stop"): void {
-  const isBusy = action === "start";
-  button.classList.toggle("btn-loading", isBusy);
-  if (isBusy) button.ariaDisabled = "true";
-  else button.removeAttribute("aria-disabled");
+  button.classList.toggle("btn-loading", action === "start");
+  markUnavailable(button);
+}
+
+/** Switches a control off or on. One that has the focus would lose it by being disabled: it only takes no clicks. */
+export function switchOff(control: HTMLButtonElement | HTMLInputElement, isOff: boolean): void {
+  control.disabled = isOff && !control.matches(":focus");
+  control.classList.toggle("disabled", isOff);
+  markUnavailable(control);
+}
+
+function markUnavailable(control: HTMLElement): void {
+  control.ariaDisabled = control.matches(".btn-loading, .disabled") ? "true" : null;
 }
 
 /** Dims a box whose content is being loaded. */
@@ -24,9 +33,11 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
   }
 }
 
-const swallow = (event: Event) => {
-  if (!(event.target as Element).closest(".btn-loading")) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-};
-document.addEventListener("click", swallow, { capture: true });
+export function startBusyButtons(): void {
+  const swallow = (event: Event) => {
+    if (!(event.target as Element).closest('[aria-disabled="true"]')) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("click", swallow, { capture: true });
+}

@@ -13,6 +13,11 @@ export function startDropdowns(): void {
     closeAllBut(box);
     if (box && isOpener) toggle(box, !wasPinned, true);
   });
+  const toggler = document.querySelector(".menu-toggler");
+  toggler?.addEventListener("click", () => {
+    const isOpen = document.querySelector("#headerMenuCollapse")?.classList.toggle("show");
+    toggler.setAttribute("aria-expanded", String(isOpen));
+  });
   document.addEventListener("keydown", ({ key, target }) => {
     const box = boxOf(target);
     if (key !== "Escape" || !box?.classList.contains(OPEN)) return;

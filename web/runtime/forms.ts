@@ -32,10 +32,15 @@ export function clearMarks(...fields: Element[]): void {
   }
 }
 
-function marked<T>(field: Field, result: T, isValid = true): T {
+/** Shows whether what stands in a field can be taken. */
+export function markField(field: Element, isValid: boolean): void {
   clearMarks(field);
   field.classList.add(isValid ? "state-valid" : "state-invalid");
   if (!isValid) field.ariaInvalid = "true";
+}
+
+function marked<T>(field: Field, result: T, isValid = true): T {
+  markField(field, isValid);
   return result;
 }
 

@@ -6,7 +6,7 @@ export type Dictionary = typeof en;
 
 /** The dictionary as the server sent it. A pack of another make may lack texts. */
 export let LANG_FILE = {} as Dictionary;
-export let LANG_SYSTEM = navigator.language.split("-")[0] || "ru";
+export let LANG_SYSTEM = globalThis.navigator?.language.split("-")[0] || "ru";
 export let LANG_IN_SYSTEM = ["ru", "en"];
 /** For dates, date pickers and calendars. */
 export let LOCALIZATION_LANG = "en-gb";
@@ -17,6 +17,12 @@ const CHANGE_TIMEOUT_MS = 10_000;
 export function textUnder(section: object | undefined, key: unknown): string | undefined {
   const name = String(key);
   return section && Object.hasOwn(section, name) ? section[name as never] : undefined;
+}
+
+export function startLanguageSelect(): void {
+  document.addEventListener("change", ({ target }) => {
+    if (target === select()) void changeLanguage((target as HTMLSelectElement).value);
+  });
 }
 
 /** Chooses the language of the page and fills in its texts. */
@@ -77,7 +83,3 @@ async function storeLanguage(lang: string): Promise<void> {
 function select(): HTMLSelectElement | null {
   return document.querySelector("#j-lang-system");
 }
-
-document.addEventListener("change", ({ target }) => {
-  if (target === select()) void changeLanguage(select()?.value ?? LANG_SYSTEM);
-});

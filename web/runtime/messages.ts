@@ -16,29 +16,29 @@ export function ShowMessage(
   const toast = document.createElement("div");
   toast.className = `toast-message is-${type}`;
   toast.textContent = messageText(LANG_FILE.message, code, group);
+  const board = document.querySelector<HTMLElement>(".toast-board");
   board?.append(toast);
-  raiseBoard(board?.parentElement);
+  if (board) raise(board);
   setTimeout(() => toast.remove(), SHOWN_MS);
 }
 
-const board = document.querySelector<HTMLElement>(".toast-board");
+/** An open dialog hides the rest of the page, from screen readers too, so the toasts move into it. */
+export function startToasts(): void {
+  const board = document.querySelector<HTMLElement>(".toast-board");
+  const follow = ({ target }: Event) => {
+    if (!board || !(target instanceof HTMLDialogElement)) return;
+    const dialogs = [...document.querySelectorAll("dialog:modal")];
+    (dialogs.at(-1) ?? document.body).append(board);
+    raise(board);
+  };
+  document.addEventListener("toggle", follow, { capture: true });
+}
 
-/** An open dialog hides the rest of the page from screen readers too, so the toasts move into it. */
-function raiseBoard(parent: Element | null | undefined): void {
-  if (!board || !parent) return;
-  if (board.parentElement !== parent) parent.append(board);
+/** To the top of whatever lies above the page. */
+function raise(board: HTMLElement): void {
   board.hidePopover();
   board.showPopover();
 }
-
-document.addEventListener(
-  "toggle",
-  ({ target }) => {
-    if (!(target instanceof HTMLDialogElement)) return;
-    raiseBoard([...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body);
-  },
-  { capture: true },
-);
 
 export function messageText(
   groups: Partial<Record<MessageGroup, object>> | undefined,

@@ -37,12 +37,20 @@ interface Exchange<T> {
   reply?: Reply<T>;
 }
 
+const LEAVING_MS = 3000;
+
 let isLeaving = false;
-addEventListener("beforeunload", () => {
-  isLeaving = true;
-  // The browser may stay after all: a download asks to leave as well.
-  setTimeout(() => (isLeaving = false), 3000);
-});
+
+/** A browser that leaves the page drops its requests, which isn't a lost connection. */
+export function startRequests(): void {
+  addEventListener("beforeunload", () => {
+    isLeaving = true;
+    // It may stay after all: a download looks like leaving too.
+    setTimeout(() => {
+      isLeaving = false;
+    }, LEAVING_MS);
+  });
+}
 
 export function CreateUrl(path: string): string {
   return `${location.origin}/${path}`;

@@ -1,17 +1,29 @@
 import "./styles/index.css";
-import "./dialogs.ts";
+import { startBusyButtons } from "./busy.ts";
+import { startDialogs } from "./dialogs.ts";
 import { startDropdowns } from "./dropdowns.ts";
 import { startFireMode } from "./fireMode.ts";
-import { loadLanguage } from "./language.ts";
+import { loadLanguage, startLanguageSelect } from "./language.ts";
 import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
+import { startToasts } from "./messages.ts";
+import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
+import { startSwatches } from "./swatches.ts";
 import { startTheme } from "./theme.ts";
+import { startTips } from "./tips.ts";
 import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
 
 const SPINNER_MS = 500;
 const ADMINISTRATOR = "administrator";
 
 document.body.classList.remove("no-js");
+startRequests();
+startToasts();
+startBusyButtons();
+startDialogs();
+startTips();
+startSwatches();
+startLanguageSelect();
 void start();
 
 /** Every script of the page waits for "lang-ready": then settings, header, menu and texts are in place. */
@@ -50,6 +62,6 @@ async function fetchInto(box: Element, template: string): Promise<boolean> {
 }
 
 function finishHeader(header: Element): void {
+  if (ROLE_MENU?.name !== ADMINISTRATOR) header.querySelector('a[href="/system-users.html"]')?.remove();
   for (const link of header.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
-  if (ROLE_MENU?.name !== ADMINISTRATOR) header.querySelector(".j-system-users")?.remove();
 }

@@ -39,38 +39,39 @@ class Bubble {
   };
 }
 
-const tip = new Bubble("bubble is-tip");
-const help = new Bubble("bubble is-help");
-
-/** Shows what `data-tip` says, or else the name of an icon button, which needs no second text. */
-function showTip(element: Element): void {
-  const text = element.getAttribute("data-tip") || element.ariaLabel;
-  if (text) tip.show(element, text);
-}
-
 /** Gives a help mark its description; without one the mark is hidden. */
 export function settingsPopover(mark: Element, description: string | null | undefined): void {
   mark.classList.toggle("collapse", !description);
   mark.ariaLabel = description || null;
 }
 
-document.addEventListener("pointerover", ({ target, pointerType }) => {
-  const element = (target as Element).closest("[data-tip]");
-  if (element && pointerType === "mouse") showTip(element);
-  else tip.hide();
-});
+export function startTips(): void {
+  const tip = new Bubble("bubble is-tip");
+  const help = new Bubble("bubble is-help");
+  /** What `data-tip` says, or else the name of an icon button, which needs no second text. */
+  const showTip = (element: Element) => {
+    const text = element.getAttribute("data-tip") || element.ariaLabel;
+    if (text) tip.show(element, text);
+  };
 
-document.addEventListener("focusin", ({ target }) => {
-  const element = target as Element;
-  if (element.matches(".form-help")) help.show(element, element.ariaLabel ?? "");
-  if (element.matches("[data-tip]:focus-visible")) showTip(element);
-});
+  document.addEventListener("pointerover", ({ target, pointerType }) => {
+    const element = (target as Element).closest("[data-tip]");
+    if (element && pointerType === "mouse") showTip(element);
+    else tip.hide();
+  });
 
-document.addEventListener("focusout", () => {
-  tip.hide();
-  help.hide();
-});
+  document.addEventListener("focusin", ({ target }) => {
+    const element = target as Element;
+    if (element.matches(".form-help")) help.show(element, element.ariaLabel ?? "");
+    if (element.matches("[data-tip]:focus-visible")) showTip(element);
+  });
 
-document.addEventListener("keydown", ({ key }) => {
-  if (key === "Escape") tip.hide();
-});
+  document.addEventListener("focusout", () => {
+    tip.hide();
+    help.hide();
+  });
+
+  document.addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") tip.hide();
+  });
+}

@@ -23,7 +23,7 @@ export async function getAuthorizedUserInfo(): Promise<void> {
   const roles = LANG_FILE.systemUser?.managementUser?.role;
   write(".j-system-user-role", role ? (textUnder(roles, role) ?? "-") : "");
   const avatar = document.querySelector<HTMLElement>(".j-system-user-avatar");
-  if (avatar && imgDist) avatar.style.backgroundImage = `url("${encodeURI(imgDist)}")`;
+  if (avatar) avatar.style.backgroundImage = imgDist ? `url("${encodeURI(imgDist)}")` : "";
 }
 
 /** Fills in the version, in the footer. */

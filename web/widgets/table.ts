@@ -1,11 +1,14 @@
 import { html, nothing, render } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
 import "./table.css";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
+import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import {
+  keepUnchanged,
   lastStart,
   pagesAround,
   type TableReply,
@@ -25,18 +28,18 @@ export interface Column<Row> {
   data?: string;
   title: string;
   isSortable?: boolean;
-  /** What stands in the cell: a text, or a template. */
+  /** What stands in the cell: a text, or a template. It depends on the record alone, for only changed ones are drawn again. */
   cell: (row: Row, place: number) => unknown;
   class?: string;
 }
 
 export interface TableOptions<Row> {
-  /** From the root of the site; may carry a query of its own. */
-  url: string;
+  /** From the root of the site; may carry a query of its own. Without it the table waits for `open`. */
+  url?: string;
   columns: readonly Column<Row>[];
   /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
   key: (row: Row) => unknown;
-  /** The classes and the colour of a row, and what it carries for scripts. */
+  /** The classes and the colour of a row, which may be one that the server chose, and what it carries for scripts. */
   row?: (row: Row) => { class?: string; tint?: string; id?: number };
   order?: [column: number, direction: TableView["direction"]];
   length?: number;
@@ -50,8 +53,8 @@ export interface TableOptions<Row> {
   name?: string;
   /** Page, order and length are kept in the browser under this name. */
   savedAs?: string;
-  /** Opens the first page, whatever was saved. */
-  resetPage?: boolean;
+  /** The message code by which the route tells of a failure, where it does so with the code 200. */
+  failure?: string;
   /** Called after every draw. */
   onDraw?: (reply: TableReply<Row>) => void;
 }
@@ -60,13 +63,16 @@ export interface TableOptions<Row> {
 export class PagedTable<Row> {
   /** The records that are drawn, in their order. */
   rows: readonly Row[] = [];
+  /** Whether the last answer was a failure. The rows are then those of an earlier one. */
+  hasFailed = false;
   readonly #answers = new LatestAnswer();
+  #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
-  #hasFailed = false;
   /** The place of the first drawn record; that of the view may be ahead of it. */
   #start = 0;
   #requests = 0;
+  #unanswered = 0;
   #searchTimer = 0;
 
   constructor(
@@ -76,47 +82,67 @@ export class PagedTable<Row> {
     const [column, direction] = options.order ?? [0, "asc"];
     this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
     this.#draw();
-    void this.#load(this.#answers.open());
+    if (options.url) void this.open(options.url);
+  }
+
+  get isLoading(): boolean {
+    return this.#unanswered > 0;
+  }
+
+  /** The record of the row that an element stands in. */
+  rowOf(element: Element): Row | undefined {
+    return this.rows[Number(element.closest("tr")?.dataset.num)];
+  }
+
+  /** Turns to another address. What is shown stays until the answer is here. */
+  open(url: string, resetPage = false): Promise<boolean> {
+    this.#url = url;
+    return this.#show(resetPage ? { start: 0 } : {});
   }
 
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  reload(): Promise<boolean> {
-    return this.#load(this.#answers.poll());
+  async reload(): Promise<boolean> {
+    return this.#url !== "" && this.#load(this.#answers.poll());
   }
 
   /** Empties the place of the table; an answer that is still to come is dropped. */
   remove(): void {
     clearTimeout(this.#searchTimer);
     this.#answers.end();
+    this.host.ariaBusy = null;
     render(nothing, this.host);
   }
 
-  #show(change: Partial<TableView>): void {
+  #show(change: Partial<TableView>): Promise<boolean> {
     this.#view = { ...this.#view, ...change };
     this.#save();
     this.#draw();
-    void this.#load(this.#answers.open());
+    this.host.ariaBusy = "true";
+    return this.#load(this.#answers.open());
   }
 
   async #load(isWanted: () => boolean): Promise<boolean> {
-    const { url, columns, onDraw } = this.options;
+    const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
-    const { ok, reply } = await QueryAjax<TableReply<Row> | Row[]>({
-      url: tableAddress(url, ++this.#requests, view, columns),
+    this.#unanswered++;
+    const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
+      url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
       timeout: TIMEOUT_MS,
     });
+    this.#unanswered--;
     if (!isWanted()) return false;
-    this.#hasFailed = !ok;
+    this.host.ariaBusy = null;
+    const ok = isAnswered && !(failure && reply.messageCode === failure);
+    if (isAnswered && !ok) ShowMessage("error", failure);
+    this.hasFailed = !ok;
     if (ok) {
       const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
       this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
-      this.rows = this.#reply.data;
+      this.rows = keepUnchanged(this.rows, this.#reply.data, key);
       this.#start = view.start;
-      if (!this.rows.length && view.start > 0) {
-        this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
-        return false;
-      }
+      if (!this.rows.length && view.start > 0)
+        return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
     }
     this.#draw();
     if (ok && this.#reply) onDraw?.(this.#reply);
@@ -125,9 +151,9 @@ export class PagedTable<Row> {
 
   #draw(): void {
     const { refreshButton, hasSearch = true } = this.options;
-    refreshButton?.classList.toggle("is-stopped", this.#hasFailed);
+    refreshButton?.classList.toggle("is-stopped", this.hasFailed);
     if (refreshButton)
-      refreshButton.ariaLabel = this.#hasFailed
+      refreshButton.ariaLabel = this.hasFailed
         ? LANG_FILE.dataTablesLanguage.sRefreshStopped
         : LANG_FILE.refresh;
     render(
@@ -150,7 +176,7 @@ export class PagedTable<Row> {
         <tbody>
           ${
             this.rows.length
-              ? repeat(this.rows, key, (row, place) => this.#row(row, place))
+              ? repeat(this.rows, key, (row, place) => guard([row, place], () => this.#row(row, place)))
               : html`<tr class="is-notice"><td colspan=${columns.length}>${this.#notice()}</td></tr>`
           }
         </tbody>
@@ -161,7 +187,7 @@ export class PagedTable<Row> {
   #row(row: Row, place: number) {
     const { class: classes = "", tint, id } = this.options.row?.(row) ?? {};
     return html`
-      <tr class=${classes} style=${styleMap({ "--tint": tint })} data-id=${id ?? nothing} data-num=${place}>
+      <tr class=${classes} style=${styleMap({ "--colour": tint })} data-id=${id ?? nothing} data-num=${place}>
         ${this.options.columns.map(
           (column) =>
             html`<td class=${column.class ?? ""} data-title=${column.title}>${column.cell(row, place)}</td>`,
@@ -183,7 +209,7 @@ export class PagedTable<Row> {
           class="sorter"
           type="button"
           aria-label="${title}: ${next === "asc" ? sSortAscending : sSortDescending}"
-          @click=${() => this.#show({ column: place, direction: next, start: 0 })}
+          @click=${() => void this.#show({ column: place, direction: next, start: 0 })}
         >${title}</button>
       </th>
     `;
@@ -191,7 +217,7 @@ export class PagedTable<Row> {
 
   #notice() {
     const { sLoadingRecords, sLoadFailed, sZeroRecords, sEmptyTable } = LANG_FILE.dataTablesLanguage;
-    if (this.#hasFailed) return sLoadFailed;
+    if (this.hasFailed) return sLoadFailed;
     if (!this.#reply) return html`<span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}`;
     return this.#view.search ? sZeroRecords : (this.options.emptyText ?? sEmptyTable);
   }
@@ -199,7 +225,7 @@ export class PagedTable<Row> {
   #lengthMenu() {
     const [before, after] = LANG_FILE.dataTablesLanguage.sLengthMenu.split("_MENU_");
     const choose = ({ target }: Event) =>
-      this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
+      void this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
     return html`
       <label class="table-length">
         ${before}
@@ -216,7 +242,10 @@ export class PagedTable<Row> {
     const search = ({ target }: Event) => {
       clearTimeout(this.#searchTimer);
       const { value } = target as HTMLInputElement;
-      this.#searchTimer = window.setTimeout(() => this.#show({ search: value, start: 0 }), SEARCH_PAUSE_MS);
+      this.#searchTimer = window.setTimeout(
+        () => void this.#show({ search: value, start: 0 }),
+        SEARCH_PAUSE_MS,
+      );
     };
     return html`
       <input
@@ -257,7 +286,7 @@ export class PagedTable<Row> {
         aria-label=${label}
         aria-current=${to === page ? "page" : nothing}
         ?disabled=${to < 0 || to >= pages}
-        @click=${() => this.#show({ start: to * length })}
+        @click=${() => void this.#show({ start: to * length })}
       >${content}</button>
     `;
     return html`
@@ -270,9 +299,9 @@ export class PagedTable<Row> {
   }
 
   #saved(): Partial<TableView> {
-    const { savedAs, resetPage } = this.options;
+    const { savedAs } = this.options;
     const saved = savedAs && localStorage.getItem(savedAs);
-    return { ...(saved && JSON.parse(saved)), ...(resetPage && { start: 0 }) };
+    return saved ? JSON.parse(saved) : {};
   }
 
   #save(): void {

@@ -1,6 +1,6 @@
 import { parse } from "qs";
 import { expect, test } from "vitest";
-import { lastStart, pagesAround, tableAddress, withNumbers } from "./tableRequest.ts";
+import { keepUnchanged, lastStart, pagesAround, tableAddress, withNumbers } from "./tableRequest.ts";
 
 test("the address carries what the table routes read", () => {
   const view = { start: 20, length: 10, column: 1, direction: "desc", search: "a&b=ж" } as const;
@@ -19,6 +19,14 @@ test("the address carries what the table routes read", () => {
       { data: "pass", name: "entity" },
     ],
   });
+});
+
+test("a record that comes again unchanged is the same object, wherever it stands", () => {
+  const [one, two] = [{ id: 1, state: { isOn: true } }, { id: 2 }];
+  const fresh = [{ id: 3 }, { id: 2 }, { id: 1, state: { isOn: false } }];
+  const kept = keepUnchanged<{ id: number }>([one, two], fresh, ({ id }) => id);
+  expect(kept).toEqual(fresh);
+  expect(kept.map((record) => record === one || record === two)).toEqual([false, true, false]);
 });
 
 test.each([

@@ -43,6 +43,19 @@ export function tableAddress(
   return `${url}${url.includes("?") ? "&" : "?"}${query}`;
 }
 
+/** The fresh records, but each one that hasn't changed is the object that it was before. */
+export function keepUnchanged<Row>(
+  known: readonly Row[],
+  fresh: readonly Row[],
+  key: (row: Row) => unknown,
+): readonly Row[] {
+  const before = new Map(known.map((row) => [key(row), row]));
+  return fresh.map((row) => {
+    const old = before.get(key(row));
+    return old && JSON.stringify(old) === JSON.stringify(row) ? old : row;
+  });
+}
+
 /** Where a table that ran out of records at `start` finds the last ones. */
 export function lastStart(records: number, length: number): number {
   return Math.max(0, Math.ceil(records / length) - 1) * length;

@@ -55,7 +55,7 @@ export class Conditions {
 
   private onWholeNumbers(value: unknown): unknown {
     if (Array.isArray(value)) return this.anyOf(value);
-    if (value === null || (typeof value === "object" && value)) return value;
+    if (typeof value === "object") return value;
     return wholeNumber(value) ?? matchesNothing;
   }
 
