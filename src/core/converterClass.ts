@@ -241,8 +241,11 @@ export class Convertor {
     if (mode !== this.internalMode) {
       // An evacuation that a controller has begun by itself is none of ours to end.
       const fireOffPending = this.internalMode === ConverteMode.FIRE;
-      for (const controller of this.controllersManager.listMap.values())
+      for (const controller of this.controllersManager.listMap.values()) {
         Object.assign(controller, { fireOffPending, lastFireCmdStamp: 0 });
+        // One that has just missed a poll needs the command like all others.
+        controller.endRepair();
+      }
       this.internalMode = mode;
       this.scheduler.spread(mode);
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
