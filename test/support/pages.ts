@@ -26,6 +26,8 @@ interface Visit {
   width?: number;
   theme?: string;
   language?: string;
+  /** Of the browser, such as "Asia/Tokyo". */
+  timeZone?: string;
   /** By method and path, such as "GET /controllers": what the page gets instead of the server's reply. */
   replies?: Record<string, unknown>;
   /** A folder whose files stand in front of those of the server. */
@@ -63,12 +65,13 @@ export class Pages {
 
   /** Opens a page in a browser of its own, and waits until its texts are there. */
   async open(path: string, visit: Visit = {}): Promise<Page> {
-    const { login, width = 1280, theme = "light", language = "en", replies = {}, files } = visit;
+    const { login, width = 1280, theme = "light", language = "en", timeZone, replies = {}, files } = visit;
     const context = await this.browser.newContext({
       storageState: login && (await this.signIn(login)),
       baseURL: this.server.url,
       viewport: { width, height: width < 768 ? 844 : 800 },
       locale: language,
+      timezoneId: timeZone,
       colorScheme: theme === "dark" ? "dark" : "light",
       hasTouch: width < 768,
     });
