@@ -133,11 +133,13 @@ export class Convertor {
 
   /** Replaces the client by one for the line as it is now. The old one closes first: a serial port opens only once. */
   reinitClient(socket?: Socket): Promise<void> {
+    // A socket may break while the old client closes, and somebody has to listen to it.
+    const next = socket && build(this.line, socket);
     return this.turns.take("client", async () => {
       const { client } = this;
       this.client = undefined;
       await client?.close();
-      this.client = build(this.line, socket);
+      this.client = next ?? build(this.line);
     });
   }
 
