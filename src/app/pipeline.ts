@@ -50,10 +50,15 @@ function parseQuery(text: string): unknown {
 }
 
 function handOver(core: Core, languages: LanguagePacks): RequestHandler {
-  return (request, _response, next) => {
+  return (request, response, next) => {
     core.responseAction = __SystemMessage;
     request.core = core;
     request.lang = languages;
-    __ResponseAction.serveFrom(clientAddress(request), next);
+    const client = { address: clientAddress(request) };
+    // What a request has set going, such as the polling of a new converter, runs on without it.
+    response.once("close", () => {
+      client.address = null;
+    });
+    __ResponseAction.serve(client, next);
   };
 }

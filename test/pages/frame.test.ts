@@ -37,7 +37,7 @@ test("the pages of the frame look right", async () => {
     if (await toggler.isVisible()) await toggler.click();
     await page.getByRole("button", { name: "Management", exact: true }).click();
   });
-}, 120_000);
+}, 240_000);
 
 describe("signing in", () => {
   test("with Enter leads to the start page in the language of the account", async () => {

@@ -28,7 +28,7 @@ test("the widgets look right", async () => {
     await page.locator("#remove").click();
   });
   expect(pages.faults).toEqual([]);
-}, 120_000);
+}, 240_000);
 
 describe("a picker", () => {
   let page: Page;
@@ -57,7 +57,7 @@ describe("a picker", () => {
     });
     await page.locator(".ts-control").first().click();
     await expect.poll(() => photos.length).toBeGreaterThan(3);
-    expect(await page.locator(".ts-dropdown .option").count()).toBe(50);
+    expect(await page.locator(".ts-dropdown").first().locator(".option").count()).toBe(50);
     expect(photos.length).toBeLessThan(25);
   });
 

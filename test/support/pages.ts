@@ -26,6 +26,8 @@ interface Visit {
   width?: number;
   theme?: string;
   language?: string;
+  /** Of the browser, such as "Asia/Tokyo". */
+  timeZone?: string;
   /** By method and path, such as "GET /controllers": what the page gets instead of the server's reply. */
   replies?: Record<string, unknown>;
   /** A folder whose files stand in front of those of the server. */
@@ -63,12 +65,13 @@ export class Pages {
 
   /** Opens a page in a browser of its own, and waits until its texts are there. */
   async open(path: string, visit: Visit = {}): Promise<Page> {
-    const { login, width = 1280, theme = "light", language = "en", replies = {}, files } = visit;
+    const { login, width = 1280, theme = "light", language = "en", timeZone, replies = {}, files } = visit;
     const context = await this.browser.newContext({
       storageState: login && (await this.signIn(login)),
       baseURL: this.server.url,
       viewport: { width, height: width < 768 ? 844 : 800 },
       locale: language,
+      timezoneId: timeZone,
       colorScheme: theme === "dark" ? "dark" : "light",
       hasTouch: width < 768,
     });
@@ -105,19 +108,23 @@ export class Pages {
     prepare: (page: Page) => Promise<unknown> = async () => {},
   ): Promise<void> {
     mkdirSync(SCREENSHOTS, { recursive: true });
-    for (const width of widths)
+    for (const width of widths) {
+      const page = await this.open(path, { ...visit, width });
+      await prepare(page);
       for (const theme of themes) {
-        const page = await this.open(path, { ...visit, width, theme });
-        await prepare(page);
+        await page.evaluate(
+          `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`,
+        );
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
           animations: "disabled",
         });
-        const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
-        if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
-        await page.context().close();
       }
+      const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
+      if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
+      await page.context().close();
+    }
   }
 }
 

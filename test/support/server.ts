@@ -7,7 +7,8 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Engine } from "../../src/models/database/connection.ts";
 
-const START_LIMIT_MS = 60_000;
+/** Less than a test may take: a server that is given up must not stay behind. */
+const START_LIMIT_MS = 50_000;
 const ROOT_PASSWORD = "root password";
 
 /** What users run, where it has just been built. The sources take a second longer to start. */
@@ -60,8 +61,10 @@ export class TestServer {
       stream?.setEncoding("utf8").on("data", (text) => (this.output += text));
     const end = Date.now() + START_LIMIT_MS;
     while (!(await this.answers())) {
-      if (this.process.exitCode !== null || Date.now() > end)
+      if (this.process.exitCode !== null || Date.now() > end) {
+        await this.remove();
         throw new Error(`The server didn't start:\n${this.output}`);
+      }
       await delay(50);
     }
   }
@@ -83,7 +86,7 @@ export class TestServer {
   async stop(): Promise<void> {
     const running = this.process;
     this.process = undefined;
-    if (!running || running.exitCode !== null) return;
+    if (!running || running.exitCode !== null || running.signalCode !== null) return;
     running.kill();
     await once(running, "exit");
   }

@@ -6,7 +6,7 @@ import { build } from "vite";
 export async function buildTrialPage(): Promise<string> {
   const outDir = join(tmpdir(), `tessaro-trial-${process.pid}`);
   await build({
-    logLevel: "warn",
+    logLevel: "error",
     build: { outDir, rolldownOptions: { input: "web/widgets/trial/index.html" } },
   });
   return outDir;

@@ -1,5 +1,6 @@
 import "./styles/index.css";
 import { startBusyButtons } from "./busy.ts";
+import { startCards } from "./cards.ts";
 import { startDialogs } from "./dialogs.ts";
 import { startDropdowns } from "./dropdowns.ts";
 import { startFireMode } from "./fireMode.ts";
@@ -21,6 +22,7 @@ startRequests();
 startToasts();
 startBusyButtons();
 startDialogs();
+startCards();
 startTips();
 startSwatches();
 startLanguageSelect();

@@ -60,6 +60,9 @@ export function startTips(): void {
     else tip.hide();
   });
 
+  // What the click opens would lie under it.
+  document.addEventListener("click", () => tip.hide());
+
   document.addEventListener("focusin", ({ target }) => {
     const element = target as Element;
     if (element.matches(".form-help")) help.show(element, element.ariaLabel ?? "");

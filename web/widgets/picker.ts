@@ -11,6 +11,8 @@ const MOST_SHOWN = 50;
 export interface Choice {
   id: number | string;
   text: string;
+  /** The whole of a text that is cut. It can be searched too. */
+  fullText?: string;
   /** What stands in the field once it is chosen, where that is another text. */
   chosenText?: string;
   /** An empty address shows the default picture. */
@@ -47,7 +49,7 @@ export class Picker {
       items: all === undefined ? [] : [all],
       valueField: "id",
       labelField: "text",
-      searchField: ["text"],
+      searchField: ["text", "fullText"],
       maxItems: null,
       maxOptions: MOST_SHOWN,
       hidePlaceholder: true,
@@ -66,6 +68,8 @@ export class Picker {
         onChange?.(this.value);
       },
     });
+    // Sorts thousands of options now, and not when the picker is opened.
+    this.#select.refreshOptions(false);
   }
 
   get value(): string[] {

@@ -39,7 +39,7 @@ export interface TableOptions<Row> {
   columns: readonly Column<Row>[];
   /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
   key: (row: Row) => unknown;
-  /** The classes and the colour of a row, and what it carries for scripts. */
+  /** The classes and the colour of a row, which may be one that the server chose, and what it carries for scripts. */
   row?: (row: Row) => { class?: string; tint?: string; id?: number };
   order?: [column: number, direction: TableView["direction"]];
   length?: number;
@@ -187,7 +187,7 @@ export class PagedTable<Row> {
   #row(row: Row, place: number) {
     const { class: classes = "", tint, id } = this.options.row?.(row) ?? {};
     return html`
-      <tr class=${classes} style=${styleMap({ "--tint": tint })} data-id=${id ?? nothing} data-num=${place}>
+      <tr class=${classes} style=${styleMap({ "--colour": tint })} data-id=${id ?? nothing} data-num=${place}>
         ${this.options.columns.map(
           (column) =>
             html`<td class=${column.class ?? ""} data-title=${column.title}>${column.cell(row, place)}</td>`,
