@@ -128,10 +128,10 @@ function draw(): void {
   const { parameters, now } = card;
   render(headTemplate(card), head);
   const template = html`
-    <header class="card-head"><h2 class="card-title">${LANG_FILE.controllers.settings}</h2></header>
+    <header class="card-header"><h2 class="card-title">${LANG_FILE.controllers.settings}</h2></header>
     <form novalidate @submit=${EditInformationController}>
       <div class="settings-lines">${settingsFields(parameters, now)}</div>
-      <footer class="card-foot">
+      <footer class="card-footer">
         <button
           class="btn btn-primary j-save-settings"
           type="submit"
@@ -155,7 +155,7 @@ function headTemplate({ controller, now }: Card) {
     if (button) void OpenTheDoor(now, button);
   };
   return html`
-    <header class="card-head">
+    <header class="card-header">
       <h2 class="card-title">${editControllers} #${id}</h2>
       <button class="btn j-card-back" type="button" @click=${HideInfoController}>
         <i class="fe fe-arrow-left"></i>${back}

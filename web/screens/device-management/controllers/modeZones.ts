@@ -64,14 +64,14 @@ export function startModeZones(): void {
   `;
   render(
     html`
-      <header class="card-head"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
+      <header class="card-header"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
       <table class="j-timezones">
         <thead>
           <tr>${[activate, ...days].map((title) => html`<th>${title}</th>`)}</tr>
         </thead>
         <tbody>${numbers.map(period)}</tbody>
       </table>
-      <footer class="card-foot">
+      <footer class="card-footer">
         <button class="btn btn-primary j-save-zones" type="button" @click=${EditTimezonesController}>${save}</button>
       </footer>
     `,
