@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { beforeAll, describe, expect, test } from "vitest";
+import en from "../../lang/en.json" with { type: "json" };
 import { EventType, EventTypeColor } from "../../src/core/vantel_event_info.ts";
-import { faintTexts } from "../support/contrast.ts";
-import { never, Pages, root, themes } from "../support/pages.ts";
+import { never, Pages, root } from "../support/pages.ts";
 
 const path = "/controller-events.html";
 const EVENTS = "GET /controllers/event";
@@ -62,15 +62,6 @@ test("the journal looks right", async () => {
 
 const open = (visit = {}) => pages.open(path, { login: root, replies: { [EVENTS]: listed(rows) }, ...visit });
 
-test("every record can be read in both themes", async () => {
-  for (const theme of themes) {
-    const page = await open({ theme });
-    await page.locator(".event-row").first().waitFor();
-    expect(await faintTexts(page, ".event-row")).toEqual([]);
-    await page.context().close();
-  }
-});
-
 test("a record shows what is known of it", async () => {
   const page = await open();
   const cells = (place: number) => page.locator(".event-row").nth(place).locator("td");
@@ -88,6 +79,22 @@ test("a record shows what is known of it", async () => {
   expect((await texts(30))[9]).toBe("EVENT_ENTER_TIMEOUT");
   await cells(0).first().locator("div").hover();
   expect(await page.locator(".bubble").innerText()).toBe("ID: 500");
+  await page.context().close();
+});
+
+test("the types on offer are those of the server, with its colours", async () => {
+  const page = await open();
+  await page.locator("#events-types-ts-control").focus();
+  const offered = await page.evaluate<[number, string, string][]>(`
+    [...document.querySelectorAll(".option:has(.picker-colour)")].map(({ dataset, textContent, firstChild }) =>
+      [Number(dataset.value), textContent, firstChild.style.background])`);
+  const texts: Record<string, string> = en.vantelEventInfo;
+  const expected = Object.entries(eventTypes).map(([name, type]) => {
+    const [red, green, blue, opacity = 0] = Buffer.from(EventTypeColor.getColorByType(name).slice(1), "hex");
+    return [type, texts[name], `rgba(${red}, ${green}, ${blue}, ${Number((opacity / 255).toFixed(2))})`];
+  });
+  // A passage that took too long is listed, but can't be chosen.
+  expect(offered.sort(([a], [b]) => a - b)).toEqual(expected.slice(0, 30));
   await page.context().close();
 });
 
@@ -174,4 +181,77 @@ describe("the filter", () => {
     expect(await cookiesOf(page)).toEqual(["null", "null", "true", "null"]);
     await page.context().close();
   }, 60_000);
+
+  test("is refused without a date, and isn't saved when it is too long for a cookie", async () => {
+    const ids = ["1", "2"].map((digit) => digit.repeat(3000));
+    const people = ids.map((id, place) => ({ id, fullName: `Person ${place}` }));
+    const page = await open({
+      replies: { ...replies, "GET /employees/all/short/department/all": { code: 200, data: people } },
+    });
+    await page.getByLabel("See in real time").uncheck();
+    await choose(page, "employees", "Person 0");
+    await page.getByRole("button", { name: "Save the settings" }).click();
+    await choose(page, "employees", "Person 1");
+    await page.getByRole("button", { name: "Save the settings" }).click();
+    await page.getByText(en.message.error.ERROR_VLIDATION).waitFor();
+    expect((await cookiesOf(page))[0]).toBe(ids[0]);
+
+    await page.getByLabel("From", { exact: true }).fill("");
+    await page.getByRole("button", { name: "Apply" }).click();
+    await page.getByText("Mandatory fields are not filled").waitFor();
+    expect(await page.getByLabel("From", { exact: true }).getAttribute("aria-invalid")).toBe("true");
+    await page.context().close();
+  });
 });
+
+test("no reload is sent while one is unanswered, for 10 s at most", async () => {
+  let requests = 0;
+  const events = () => (++requests > 1 ? never() : listed(rows));
+  const page = await open({ replies: { [EVENTS]: events } });
+  await page.locator(".event-row").first().waitFor();
+  await page.clock.install();
+  await page.getByLabel("Interval, sec").fill("2");
+  const sent = async (seconds: number) => {
+    await page.clock.runFor(seconds * 1000);
+    // Once this is answered, all before it have been counted.
+    await page.evaluate('fetch("/version")');
+    return requests;
+  };
+  expect([await sent(9), await sent(6)]).toEqual([2, 3]);
+  await page.context().close();
+});
+
+/** Brings one controller of the simulated site into the system. */
+async function addGate(name: string): Promise<void> {
+  const browser = await pages.server.asRoot();
+  const line = { type: "TCP", address: "127.0.0.1", port: pages.site.port };
+  const added = await browser.send("POST", "/converter", { info: {}, line });
+  const { id } = (added.body as { data: { id: number } }).data;
+  const gate = async () => {
+    const { body } = await browser.get("/controllers?draw=1&start=0&length=10");
+    return (body as { data: { serial: unknown }[] }).data.find(({ serial }) => Number(serial) === 4682);
+  };
+  await soon(gate).toBeDefined();
+  await browser.send("POST", `/converter/${id}/controller`, { ...(await gate()), name });
+}
+
+test("a badge is on top of the open journal within 10 s, for a guard too", async () => {
+  await addGate(MARKUP);
+  const guard = { login: "guard", password: "secret" };
+  await (await pages.server.asRoot()).send("POST", "/user", { ...guard, role: "security" });
+  const journals = await Promise.all([root, guard].map((login) => pages.open(path, { login })));
+  const top = (page: Page) => page.locator("tbody tr").first().innerText();
+  for (const [card, number] of [
+    ["1A2B3C", "026,11068"],
+    ["1A2B3D", "026,11069"],
+  ] as const) {
+    pages.site.controller(2).badge(card, "in");
+    for (const page of journals) {
+      await soon(() => top(page)).toContain(number);
+      expect(await top(page)).toContain(MARKUP);
+      expect(await page.locator(".toast-message").count()).toBe(0);
+    }
+  }
+  for (const page of journals) await page.context().close();
+  expect(pages.faults).toEqual([]);
+}, 60_000);

@@ -26,8 +26,8 @@ const common: flatpickr.Options.Options = {
 /** A field for a date with its time. */
 export class DateTimePicker {
   readonly #picker: Instance;
-  /** Exactly what was set; the field itself shows no seconds. */
-  #set?: number;
+  /** What the code has set, which holds as long as the field shows it: the field itself has no seconds. */
+  #set?: { time: number | undefined; text: string };
 
   constructor(
     private readonly field: HTMLInputElement,
@@ -43,20 +43,18 @@ export class DateTimePicker {
         this.#picker.set("minDate", earliest?.());
         this.#picker.set("maxDate", latest?.());
       },
-      onChange: () => {
-        this.#set = undefined;
-      },
     });
   }
 
   /** An instant. */
   get time(): number | undefined {
-    return this.#set ?? this.#picker.selectedDates[0]?.getTime();
+    const { value } = this.field;
+    return this.#set?.text === value ? this.#set.time : this.#picker.selectedDates[0]?.getTime();
   }
 
   set time(time: number | undefined) {
     this.#picker.setDate(time === undefined ? [] : new Date(time), false);
-    this.#set = time;
+    this.#set = { time, text: this.field.value };
   }
 
   set isEnabled(isEnabled: boolean) {
