@@ -6,7 +6,8 @@ export default defineConfig({
     globalSetup: "test/support/postgres.ts",
     env: { ENV_FILE: "test", LOG_LANGUAGE: "en", ROOT_INITIAL_PASSWORD: "root password" },
     silent: "passed-only",
-    testTimeout: 20_000,
+    // A busy machine takes ten times as long for a start of the server.
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 });

@@ -2,7 +2,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { SystemLogClass } from "../src/core/sytemLogClass.ts";
+import type { Engine } from "../src/models/database/connection.ts";
 import { openModels } from "../src/models/database/open.ts";
+import { startPostgres } from "../test/support/postgres.ts";
 import type { Figure } from "./figure.ts";
 import { fillJournal } from "./support/journal.ts";
 import { holdOf, repeated, timeOf } from "./support/timing.ts";
@@ -10,7 +12,21 @@ import { holdOf, repeated, timeOf } from "./support/timing.ts";
 /** The journal grows for years. Reading, writing and trimming it must not become slow, nor hold up the doors. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
+  const postgres = await startPostgres();
+  const server = { host: "127.0.0.1", port: postgres.port, username: "postgres", password: "password" };
+  try {
+    return [
+      ...(await measureOn({ dialect: "sqlite", storage: join(folder, "database.sqlite") })),
+      ...(await measureOn({ dialect: "postgres", database: "postgres", ...server })),
+    ];
+  } finally {
+    await postgres.stop();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function measureOn(engine: Engine): Promise<Figure[]> {
+  const models = await openModels(engine);
   const writer = new SystemLogClass(models);
   const newest = () => models.SysLogEvent.pull({ limit: 100, offset: 0, order: [["time", "desc"]] });
   const flush = async () => {
@@ -29,11 +45,10 @@ export default async function measure(): Promise<Figure[]> {
       { name: "newest 100 of 1,000,000 rows", value: long / short, limit: 10, unit: "times those of 10,000" },
       { name: "flush of 1,000 entries", value: writing, ...hold },
       { name: "rotation", value: trimming, ...hold },
-    ];
+    ].map((figure) => ({ ...figure, name: `${figure.name}, ${engine.dialect}` }));
   } finally {
     await writer.stop();
     await models.connection.close();
-    rmSync(folder, { recursive: true, force: true });
   }
 }
 

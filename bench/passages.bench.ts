@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Op } from "sequelize";
 import { openModels } from "../src/models/database/open.ts";
 import type { Figure } from "./figure.ts";
 import { CONTROLLERS, fillPassages, fillSite } from "./support/site.ts";
@@ -10,7 +11,7 @@ import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const { AccessGateWayEvent, Identifier } = models;
+  const { AccessGateWayEvent, Identifier, PassPoint } = models;
   const passage = { number: 1, direction: 0, type: 8, time: 1, employeeId: 1 };
   const atTheDoor = {
     "card by its number": () => Identifier.table.findOne({ number: "0000000000FF" }),
@@ -23,16 +24,20 @@ export default async function measure(): Promise<Figure[]> {
     for (const task of Object.values(atTheDoor)) times.push(await repeated(200, () => timeOf(task), least));
     return times;
   };
-  /** How long a passage waits to be stored while the oldest records are deleted. */
-  const waitDuringRotation = async () => {
+  /** How long a passage waits to be stored meanwhile. */
+  const waitDuring = async (task: Promise<unknown>) => {
     let longest = 0;
     let isDone = false;
-    const rotation = AccessGateWayEvent.table.deleteFirst(20_000).finally(() => {
+    const end = task.finally(() => {
       isDone = true;
     });
     while (!isDone) longest = Math.max(longest, await timeOf(atTheDoor["storing a passage"]));
-    await rotation;
+    await end;
     return longest;
+  };
+  const letPassThrough = async (controllerId: number, quantity: number) => {
+    const { id: passPointId } = await PassPoint.table.insert({ controllerId });
+    await AccessGateWayEvent.table.update({ passPointId }, { id: { [Op.lte]: quantity } });
   };
   try {
     await fillSite(models, 10_000);
@@ -41,6 +46,7 @@ export default async function measure(): Promise<Figure[]> {
     const few = await measureDoor();
     await fillPassages(models, 990_000);
     const many = await measureDoor();
+    await letPassThrough(1, 300_000);
     const journal = { order: [["time", "desc"]], limit: 100, offset: 0 };
     return [
       ...Object.keys(atTheDoor).map((name, position) => ({
@@ -65,7 +71,12 @@ export default async function measure(): Promise<Figure[]> {
       },
       {
         name: "a passage during a rotation",
-        value: await waitDuringRotation(),
+        value: await waitDuring(AccessGateWayEvent.table.deleteFirst(20_000)),
+        ...{ limit: 500, unit: "ms until it is stored" },
+      },
+      {
+        name: "a passage while a busy pass point is deleted",
+        value: await waitDuring(PassPoint.deleteByControllerId(1)),
         ...{ limit: 500, unit: "ms until it is stored" },
       },
     ];

@@ -14,6 +14,10 @@ const names = readdirSync(new URL(".", import.meta.url))
   .map((file) => basename(file, ".bench.ts"))
   .filter((name) => wanted.length === 0 || wanted.includes(name));
 
+// The system's own log lines would bury the figures.
+const print = console.log;
+console.log = () => {};
+
 let aboveLimit = 0;
 for (const name of names) {
   const { default: measure } = (await import(`./${name}.bench.ts`)) as { default: () => Promise<Figure[]> };
@@ -21,11 +25,11 @@ for (const name of names) {
     const ratio = figure.value / figure.limit;
     if (!(ratio <= 1)) aboveLimit++;
     const amounts = `${round(figure.value)} of ${figure.limit} ${figure.unit}`;
-    console.log(`${ratio <= 1 ? "ok  " : "OVER"} ${ratio.toFixed(2)}  ${name}: ${figure.name} (${amounts})`);
+    print(`${ratio <= 1 ? "ok  " : "OVER"} ${ratio.toFixed(2)}  ${name}: ${figure.name} (${amounts})`);
   }
 }
-console.log(aboveLimit === 0 ? "All figures are within their limits." : `${aboveLimit} above the limit.`);
-process.exit(aboveLimit === 0 ? 0 : 1);
+print(aboveLimit === 0 ? "All figures are within their limits." : `${aboveLimit} above the limit.`);
+process.exitCode = aboveLimit === 0 ? 0 : 1;
 
 function round(value: number): number {
   return Number(value.toPrecision(3));

@@ -8,13 +8,13 @@ import type { Core } from "./core/registry.ts";
 import { type MessageKey, SystemMessage } from "./core/systemLogMessage.ts";
 import { SystemLogClass } from "./core/sytemLogClass.ts";
 import { models } from "./models/index.ts";
-import { Log } from "./utils/logger.ts";
-import { type BasicResponse, BasicResponseFromError, ok } from "./utils/response.ts";
+import { Log, withoutStatement } from "./utils/logger.ts";
+import { attempt, type BasicResponse, BasicResponseFromError, ok } from "./utils/response.ts";
 import { runtimeDir } from "./utils/runtimeDir.ts";
 
 const log = new Log("APP", undefined);
 
-process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>", reason));
+process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>", withoutStatement(reason)));
 
 const languages = loadLanguages();
 const systemLog = new SystemLogClass(models);
@@ -33,7 +33,7 @@ export class App {
     try {
       await models.init(parsePathDb(process.env.DB_DIR));
       if (!(await mayServe())) return;
-      this.reportResult(this.initExpress(), "APP_INIT_EXPRESS_INFO", "APP_INIT_EXPRESS_ERROR");
+      this.reportResult(await this.initExpress(), "APP_INIT_EXPRESS_INFO", "APP_INIT_EXPRESS_ERROR");
       this.reportResult(await this.initCore(), "APP_INIT_CORE_INFO", "APP_INIT_CORE_ERROR");
     } catch (error) {
       console.error(String(new BasicResponseFromError(error)));
@@ -53,19 +53,19 @@ export class App {
     return systemLog.stop();
   }
 
-  private initExpress(): BasicResponse {
-    try {
+  private initExpress(): Promise<BasicResponse> {
+    return attempt(async () => {
       this.express = buildPipeline(this.core, languages);
       return ok("Init express app done successfully");
-    } catch (error) {
-      log.error(error);
-      return new BasicResponseFromError(error);
-    }
+    }, logged);
   }
 
-  private async initCore(): Promise<BasicResponse> {
-    for (const step of this.steps) await step(this.core);
-    return ok("Init Core done successfully");
+  /** Ends at the first exception: the later services rely on the one that is missing. */
+  private initCore(): Promise<BasicResponse> {
+    return attempt(async () => {
+      for (const step of this.steps) await step(this.core);
+      return ok("Init Core done successfully");
+    }, logged);
   }
 
   private reportResult({ status, message }: BasicResponse, done: MessageKey, failed: MessageKey): void {
@@ -74,6 +74,11 @@ export class App {
     if (status === "OK") __ResponseAction.consoleLog(done, place);
     else __ResponseAction.consoleLog(failed, { ...place, message: text });
   }
+}
+
+function logged(error: unknown): BasicResponse<never> {
+  log.error(error);
+  return new BasicResponseFromError(error);
 }
 
 /** A relative database directory lies in the data directory. */

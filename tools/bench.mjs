@@ -1,6 +1,7 @@
-import { install } from "./prepare.mjs";
+import { build, install } from "./prepare.mjs";
 
 install();
+build();
 const { register } = await import("tsx/esm/api");
 register();
 await import("../bench/run.ts");

@@ -32,8 +32,12 @@ export function install() {
   writeFileSync(stamp, wanted);
 }
 
-/** Compiles the server into build/ and the pages into public/, unless both are newer than their sources. */
+/**
+ * Compiles the server into build/ and the pages into public/, unless both are newer than their sources. Tests and
+ * benchmarks that are run from here take that server.
+ */
 export function build() {
+  process.env.BUILT_SERVER = join(root, "build/bin/www.js");
   const stamp = join(root, "build", ".built");
   if (existsSync(stamp) && statSync(stamp).mtimeMs > newestChange(sources.map((name) => join(root, name))))
     return;

@@ -1,12 +1,11 @@
 import type { Models } from "../../src/models/registry.ts";
+import { fill } from "./fill.ts";
 
-/** Adds entries to the system journal, a second apart. The database makes them itself: that takes seconds for a million. */
-export async function fillJournal({ connection }: Models, quantity: number): Promise<void> {
-  await connection.sequelize.query(`
-    INSERT INTO "SysLogEvents"
-      ("time", "module", "subModule", "facility", "user", "messageKey", "message", "ip")
-    WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${quantity})
-    SELECT 1700000000000 + n * 1000, 'CONVERTER', 'SYNC', 'INFO', 'core', 'CONVERTER_CONNECT_OK',
-      'Converter is connected, event ' || n, '127.0.0.1'
-    FROM numbers`);
+/** Adds entries to the system journal, a second apart. */
+export async function fillJournal({ SysLogEvent }: Models, quantity: number): Promise<void> {
+  await fill(SysLogEvent, quantity, {
+    time: "1700000000000 + n * 1000",
+    ...{ module: "'CONVERTER'", subModule: "'SYNC'", facility: "'INFO'", user: "'core'", ip: "'127.0.0.1'" },
+    ...{ messageKey: "'CONVERTER_CONNECT_OK'", message: "'Converter is connected, event ' || n" },
+  });
 }

@@ -1,20 +1,8 @@
 import type { Models } from "../../src/models/registry.ts";
+import { fill } from "./fill.ts";
 
 /** The controllers of a filled site. Through the door of the last one hardly anybody passes. */
 export const CONTROLLERS = 100;
-
-/** Everything here is made by the database itself: that takes seconds for a million rows. */
-async function fill({ connection }: Models, table: string, quantity: number, columns: object): Promise<void> {
-  const stamps = {
-    createdAt: "'2026-01-01 00:00:00.000 +00:00'",
-    updatedAt: "'2026-01-01 00:00:00.000 +00:00'",
-  };
-  const cells: [string, unknown][] = Object.entries({ ...columns, ...stamps });
-  await connection.sequelize.query(`
-    INSERT INTO "${table}" (${cells.map(([name]) => `"${name}"`)})
-    WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${quantity})
-    SELECT ${cells.map(([, value]) => value)} FROM numbers`);
-}
 
 /** Zones, controllers, and people with three cards each, who follow the rules of their departments. */
 export async function fillSite(models: Models, people: number): Promise<void> {
@@ -25,23 +13,23 @@ export async function fillSite(models: Models, people: number): Promise<void> {
     connType: "'TCP'",
     status: "'CREATED'",
   };
-  await fill(models, "Converters", 1, line);
-  await fill(models, "Entities", 50, { name: "'Zone ' || n", state: 1 });
-  await fill(models, "Controllers", CONTROLLERS, {
+  await fill(models.Converter, 1, line);
+  await fill(models.Entity, 50, { name: "'Zone ' || n", state: 1 });
+  await fill(models.Controller, CONTROLLERS, {
     ...{ idOnBus: "n", type: "'G1'", serial: "n", inverseDirection: 0, clearMemory: 0, activeGeneralTime: 1 },
     ...{ converterId: 1, entityId: "1 + n % 50" },
   });
-  await fill(models, "Employees", people, {
+  await fill(models.Employee, people, {
     ...{ fullName: "'Person ' || n", accessTypeSource: "'department'", inGroup: 0, isGuest: 0, state: 1 },
   });
-  await fill(models, "Departments", 50, {
+  await fill(models.Department, 50, {
     ...{ name: "'Department ' || n", accessTypeSource: "'entity'", isFlexitime: 0, parentId: "n / 2" },
   });
-  await fill(models, "DepartmentsHasEmployees", people, { employeeId: "n", departmentsId: "1 + n % 50" });
-  await fill(models, "Parameters", 50 * 50, {
+  await fill(models.DepartmentsHasEmployee, people, { employeeId: "n", departmentsId: "1 + n % 50" });
+  await fill(models.Parameter, 50 * 50, {
     ...{ departmentId: "1 + n % 50", entityId: "1 + n / 50 % 50", accessTypeSource: "'ever'" },
   });
-  await fill(models, "Identifiers", 3 * people, {
+  await fill(models.Identifier, 3 * people, {
     ...{ number: "printf('%012X', n)", active: 1, isGuest: 0, employeeId: `1 + n % ${people}` },
   });
 }
@@ -50,7 +38,7 @@ export async function fillSite(models: Models, people: number): Promise<void> {
 export async function fillPassages(models: Models, quantity: number): Promise<void> {
   const people = await models.Employee.table.count();
   const time = `${await models.AccessGateWayEvent.table.count()} * 30000 + n * 30000`;
-  await fill(models, "AccessGateWayEvents", quantity, {
+  await fill(models.AccessGateWayEvent, quantity, {
     ...{ number: "n", direction: "n % 2", type: 8, time, displayFlag: 1 },
     ...{
       cntrlId: `1 + n % ${CONTROLLERS - 1}`,
@@ -58,4 +46,30 @@ export async function fillPassages(models: Models, quantity: number): Promise<vo
       entityId: "1 + n % 50",
     },
   });
+}
+
+/** Everything else that grows with the years, in a filled site: what the doors reported and hold, and who had which card. */
+export async function fillRecords(models: Models, quantity: number): Promise<void> {
+  const controller = `1 + n % ${CONTROLLERS}`;
+  const card = `1 + n % ${await models.Identifier.table.count()}`;
+  const person = `1 + n % ${await models.Employee.table.count()}`;
+  const time = "1700000000000 + n * 30000";
+  await fill(models.ControllerEvent, quantity, {
+    ...{
+      code: "printf('%012X', n)",
+      addrInBank: "n % 255",
+      type: "'X'",
+      type_num: 8,
+      direction: "n % 2",
+      time,
+    },
+    controller_id: controller,
+  });
+  await fill(models.ControllerMemory, quantity / 2, {
+    ...{ memoryFrom: "n * 8", memoryTo: "n * 8 + 7", updateTime: time, configIdentifier: `'""'` },
+    ...{ controllerId: controller, identifierId: card },
+  });
+  const entry = { codeEvent: "'IDENTIFIER_ADD_OK'", time, patternAssets: "'{}'", user: "'root'" };
+  await fill(models.IdentifierLog, quantity / 10, { ...entry, identifierId: card, employeeId: person });
+  await fill(models.EmployeeLog, quantity / 10, { ...entry, employeeId: person });
 }

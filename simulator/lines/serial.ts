@@ -38,7 +38,7 @@ export class SerialLine implements Line {
     return new Promise((resolve, reject) => {
       carrier.once("error", () => reject(new Error("A serial line needs the program script of Linux.")));
       carrier.stdout.once("data", (path: Buffer) => {
-        this.#serve(carrier.stdout, carrier.stdin, () => pull(carrier));
+        this.#serve(carrier.stdout, carrier.stdin, () => this.#pull(carrier));
         rmSync(this.place, { force: true });
         symlinkSync(path.toString().trim(), this.place);
         resolve();
@@ -49,27 +49,28 @@ export class SerialLine implements Line {
   close(): Promise<void> {
     const carrier = this.#carrier;
     this.#carrier = undefined;
-    rmSync(this.place, { force: true });
     return new Promise((resolve) => {
       if (!carrier || carrier.exitCode !== null || carrier.signalCode !== null) return resolve();
       carrier.once("exit", () => resolve());
-      pull(carrier);
+      this.#pull(carrier);
     });
   }
-}
 
-/**
- * Falls silent at once and is gone a moment later. A terminal ends in several steps, an adapter in one: a reader in
- * this process that wakes between them takes the end for silence and never hears of it. So it gets time to finish
- * its last read, and then sleeps until the carrier is dead.
- */
-function pull(carrier: ChildProcess): void {
-  carrier.stdout?.removeAllListeners("data");
-  setTimeout(() => {
-    if (!carrier.kill("SIGKILL")) return;
-    const deadline = Date.now() + 50;
-    while (!isDead(carrier) && Date.now() < deadline);
-  }, 20);
+  /**
+   * Falls silent at once and is gone a moment later. A terminal ends in several steps, an adapter in one: a reader in
+   * this process that wakes between them takes the end for silence and never hears of it. So it gets time to finish
+   * its last read, and then sleeps until the carrier is dead. The next terminal may get the same path, and must not be
+   * opened before it is ready.
+   */
+  #pull(carrier: ChildProcess): void {
+    rmSync(this.place, { force: true });
+    carrier.stdout?.removeAllListeners("data");
+    setTimeout(() => {
+      if (!carrier.kill("SIGKILL")) return;
+      const deadline = Date.now() + 50;
+      while (!isDead(carrier) && Date.now() < deadline);
+    }, 20);
+  }
 }
 
 /** Dead, though its exit is not reported yet. */

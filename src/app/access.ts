@@ -1,6 +1,6 @@
 import type { RequestHandler } from "express";
 import { isFireMode, isLockedRoute } from "../core/fireModeLock.ts";
-import { __ResponseAction, __SystemMessage } from "../core/global.ts";
+import { __ResponseAction } from "../core/global.ts";
 import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
 
 const loginFree = /^\/(login(\/[^/]+)?|register|langs(\/[^/]+)?|version)$/;
@@ -18,11 +18,12 @@ export const isAutheenticated: RequestHandler = ({ path, method, user, core }, _
 export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {
   if (!isLockedRoute(method, path) || !isFireMode(core.DeviceManager)) return next();
   const message = __ResponseAction.makeByProps("FIRE_MODE_CONTROL_LOCKED", {
+    module: "APP",
     subModule: "FIRE_MODE_LOCK",
     user: user?.login || "-",
     data: { fireLock: true },
   });
-  message.updateMessage(`${__SystemMessage.FIRE_MODE_CONTROL_LOCKED.message} REQUEST: [${method} ${path}]`);
+  message.updateMessage(`${message.message} REQUEST: [${method} ${path}]`);
   __ResponseAction.systemLog(message);
   next(new HttpRestResponseBySM(message));
 };

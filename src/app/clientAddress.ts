@@ -5,12 +5,8 @@ import type { IncomingMessage } from "node:http";
  * last one, which the proxy itself added: any client could write any other into the journal.
  */
 export function clientAddress({ socket, headers }: IncomingMessage): string | null {
-  const peer = socket.remoteAddress ?? null;
-  const forwarded = headers["x-forwarded-for"];
-  if (!forwarded || !isThisMachine(peer)) return peer;
-  return String(forwarded).split(",").at(-1)?.trim() || peer;
-}
-
-function isThisMachine(address: string | null): boolean {
-  return address === "::1" || /^(::ffff:)?127\./.test(address ?? "");
+  const { remoteAddress = null, localAddress } = socket;
+  // Within one machine both ends of a connection have the same address.
+  const forwarded = remoteAddress === localAddress && headers["x-forwarded-for"];
+  return (forwarded && String(forwarded).split(",").at(-1)?.trim()) || remoteAddress;
 }

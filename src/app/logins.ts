@@ -50,9 +50,9 @@ async function logIn(
   login?: string,
 ): Promise<void> {
   const result = await check;
-  const user = isOk(result) ? result.data : undefined;
-  const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]  LOGIN: [${login ?? user?.login ?? ""}]`;
-  if (user) log.info(`${how} successfully. ${details}`);
+  const who = login === undefined ? "" : `  LOGIN: [${login}]`;
+  const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]${who}`;
+  if (isOk(result)) log.info(`${how} successfully. ${details}`);
   else log.error(`${how} failed. ${details}`);
-  done(null, user ?? false);
+  done(null, isOk(result) && result.data);
 }

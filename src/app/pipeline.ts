@@ -13,14 +13,23 @@ import { bodyParsersBySession, uploads } from "./bodies.ts";
 import { clientAddress } from "./clientAddress.ts";
 import { protectiveHeaders } from "./headers.ts";
 import { logins } from "./logins.ts";
-import { defaultRoute, errorHandlerMiddle } from "./replies.ts";
+import { defaultRoute, errorHandlerMiddle, keepErrors } from "./replies.ts";
 import { countRequest, statusPage } from "./statusPage.ts";
+
+/**
+ * Served one by one: the access rules judge a path as it was sent, and decoded it could lead out of one of them to the
+ * reports, which lie beside them.
+ */
+const pictureFolders = ["/uploads/user-avatar", "/uploads/employees-avatar"];
 
 /** Every request passes these steps from top to bottom until one answers. */
 export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   const app = express();
   app.set("case sensitive routing", true);
   app.set("query parser", parseQuery);
+  app.set("json replacer", keepErrors);
+  // Anywhere else express itself would send the stack of an error that no reply could be made of.
+  app.set("env", "production");
 
   app.use(countRequest);
   app.use(protectiveHeaders);
@@ -34,7 +43,7 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   app.use(bodyParsersBySession());
   app.use(uploads());
   app.get("/status", statusPage);
-  app.use("/uploads", express.static(join(runtimeDir(), "uploads")));
+  for (const folder of pictureFolders) app.use(folder, express.static(join(runtimeDir(), folder)));
   app.use(Routes);
   app.use(errorHandlerMiddle);
   app.use(defaultRoute);
@@ -47,10 +56,15 @@ function parseQuery(text: string): unknown {
 }
 
 function handOver(core: Core, languages: LanguagePacks): RequestHandler {
-  return (request, _response, next) => {
+  return (request, response, next) => {
     core.responseAction = __SystemMessage;
     request.core = core;
     request.lang = languages;
-    __ResponseAction.serveFrom(clientAddress(request), next);
+    const client = { address: clientAddress(request) };
+    // What a request has set going, such as the polling of a new converter, runs on without it.
+    response.once("close", () => {
+      client.address = null;
+    });
+    __ResponseAction.serve(client, next);
   };
 }

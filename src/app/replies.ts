@@ -1,7 +1,7 @@
 import type { ErrorRequestHandler, Request, RequestHandler } from "express";
 import { MulterError } from "multer";
 import { Log } from "../utils/logger.ts";
-import { BasicResponse, HttpRestResponse } from "../utils/response.ts";
+import { HttpRestResponse } from "../utils/response.ts";
 
 const log = new Log("APP", undefined);
 
@@ -14,13 +14,25 @@ interface BodyFailure extends Error {
 /** The one place that writes replies: handlers pass on what they have to say, successes too. */
 export const errorHandlerMiddle: ErrorRequestHandler = (passed, request, response, next) => {
   if (response.headersSent) return next(passed);
+  // A path that can't be decoded names nothing.
+  if (passed instanceof URIError) return defaultRoute(request, response, next);
   const reply = isBodyFailure(passed) ? refusalOf(passed, request) : passed;
   const code = httpStatusOf(reply?.code);
-  if (code === undefined) log.error(reply);
+  if (code === undefined && !(reply instanceof Error)) log.error(reply);
   response.status(code ?? 500);
   if (code === 204) response.end();
-  else response.json(withoutErrors(reply));
+  else response.json(reply);
 };
+
+/**
+ * For everything that is sent as JSON. An exception never leaves the server: a database error carries its statement
+ * with the values, password hashes among them. The browser gets an empty record, the log the rest.
+ */
+export function keepErrors(_key: string, value: unknown): unknown {
+  if (!(value instanceof Error)) return value;
+  log.error(value);
+  return {};
+}
 
 export const defaultRoute: RequestHandler = ({ path, method }, response) => {
   const message = `Route doesn't found.  ${path}`;
@@ -59,17 +71,4 @@ function withoutLoginKey(text: string): string {
 /** System and database errors have codes too, such as "ENOENT". */
 function httpStatusOf(code: unknown): number | undefined {
   return Number.isInteger(code) && Number(code) >= 200 && Number(code) <= 599 ? Number(code) : undefined;
-}
-
-/**
- * An exception never leaves the server: a database error carries its statement with the values, password hashes
- * among them. The browser gets an empty record, the log the rest.
- */
-function withoutErrors(value: unknown): unknown {
-  if (value instanceof Error) {
-    log.error(value);
-    return {};
-  }
-  if (!(value instanceof BasicResponse || value instanceof HttpRestResponse)) return value;
-  return { ...value, ...("data" in value && { data: withoutErrors(value.data) }) };
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Log } from "../utils/logger.ts";
 
@@ -58,6 +58,9 @@ const environmentOnly = new Set(["SYS_LOG_TO_FILE", "LOG_CLASS_LOG_LEVEL"]);
 
 type Config = Record<string, unknown>;
 
+/** Readable and writable for nobody else: it holds passwords. */
+const OWNER_ONLY = 0o600;
+
 /** Reads `config.json` of the data directory, completes it where keys are missing, and answers what counts. */
 export function loadConfig(directory: string, log: Log): Config {
   const path = join(directory, "config.json");
@@ -65,7 +68,8 @@ export function loadConfig(directory: string, log: Log): Config {
   try {
     const stored = readStored(path);
     if (!stored) log.warn("System configuration file not found , create file");
-    if (mergeInto(config, stored, log) || !stored) save(path, config, log);
+    if (mergeInto(config, stored, log)) save(path, config, log);
+    else protect(path, log);
   } catch {
     log.warn("System configuration file not valid , fix file");
   }
@@ -73,23 +77,20 @@ export function loadConfig(directory: string, log: Log): Config {
 }
 
 function readStored(path: string): Config | undefined {
-  try {
-    return JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
-  }
+  if (!existsSync(path)) return undefined;
+  const stored = JSON.parse(readFileSync(path, "utf8"));
+  if (stored?.constructor !== Object) throw new Error("It holds no record.");
+  return stored;
 }
 
 /** Answers whether the stored table lacked anything. */
 function mergeInto(config: Config, stored: Config | undefined, log: Log): boolean {
   const given = { ...stored };
-  const needsSecret = !given.SESSION_SECRET;
-  if (needsSecret) {
+  let isIncomplete = !given.SESSION_SECRET;
+  if (isIncomplete) {
     given.SESSION_SECRET = randomBytes(32).toString("hex");
     if (stored) log.info("Session secret was generated and saved to config file");
   }
-  let isIncomplete = needsSecret;
   for (const key of Object.keys(config)) {
     if (environmentOnly.has(key)) continue;
     if (key in given) config[key] = given[key];
@@ -101,16 +102,24 @@ function mergeInto(config: Config, stored: Config | undefined, log: Log): boolea
   return isIncomplete;
 }
 
-/** The file holds passwords: it is for its owner alone, and replaced as a whole, so that no half file is left. */
+/** The file is replaced as a whole, so that a power cut leaves no half of it. */
 function save(path: string, config: Config, log: Log): void {
   const draft = `${path}.new`;
   try {
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(draft, JSON.stringify(config, null, "\t"), { mode: 0o600 });
-    chmodSync(draft, 0o600);
+    rmSync(draft, { force: true });
+    writeFileSync(draft, JSON.stringify(config, null, "\t"), { mode: OWNER_ONLY, flush: true });
     renameSync(draft, path);
   } catch (error) {
-    rmSync(draft, { force: true });
     log.warn(`System configuration file can't be written: ${(error as Error).message}`);
+  }
+}
+
+/** Older programs left it readable for everybody. */
+function protect(path: string, log: Log): void {
+  try {
+    chmodSync(path, OWNER_ONLY);
+  } catch (error) {
+    log.warn(`System configuration file can't be protected: ${(error as Error).message}`);
   }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -31,8 +31,11 @@ test("the first start makes the file, for its owner alone, and the second leaves
   expect(Object.keys(stored())).toHaveLength(43);
   expect(stored().SESSION_SECRET).toMatch(/^[0-9a-f]{64}$/);
   expect(statSync(file).mode & 0o777).toBe(0o600);
+  // As older programs left it.
+  chmodSync(file, 0o644);
   load();
   expect(readFileSync(file, "utf8")).toBe(first);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(log.warn).toHaveBeenCalledOnce();
 });
 
@@ -60,11 +63,11 @@ test("the file wins over the environment, except for the database directory", ()
   expect(log.info).toHaveBeenCalledWith("DB_DIR is taken from process environment: [/elsewhere]");
 });
 
-test("a file that is no JSON is left alone, and the defaults count", () => {
+test.each(["{ broken", "", "null", "[]"])("the file %j is left alone, and the defaults count", (content) => {
   load();
-  writeFileSync(file, "{ broken");
+  writeFileSync(file, content);
   load();
-  expect(readFileSync(file, "utf8")).toBe("{ broken");
+  expect(readFileSync(file, "utf8")).toBe(content);
   expect(process.env).toMatchObject({ PORT: "5870", SESSION_SECRET: "" });
   expect(log.warn).toHaveBeenCalledWith("System configuration file not valid , fix file");
 });

@@ -1,7 +1,9 @@
-import { readFileSync } from "node:fs";
+import { once } from "node:events";
+import { readFileSync, statSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { createServer as createHttpServer, type RequestListener, type Server } from "node:http";
 import { createServer as createHttpsServer } from "node:https";
-import { createServer as createProbe } from "node:net";
+import { connect, createServer as createProbe } from "node:net";
 import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
 import type { Log } from "../utils/logger.ts";
 
@@ -18,6 +20,19 @@ export function endpointFrom(port: string | undefined): Endpoint {
 
 export function describeEndpoint(endpoint: Endpoint): string {
   return typeof endpoint === "string" ? `Pipe ${endpoint}` : `Port ${endpoint}`;
+}
+
+/** A server that was killed leaves the file of its pipe behind, which keeps the next one from listening. */
+export async function removeDeadPipe(endpoint: Endpoint): Promise<void> {
+  if (typeof endpoint === "number" || !statSync(endpoint, { throwIfNoEntry: false })?.isSocket()) return;
+  const client = connect(endpoint);
+  const isDead = await once(client, "connect").then(
+    () => false,
+    ({ code }) => code === "ECONNREFUSED",
+  );
+  client.destroy();
+  // If it stays, listening fails and says so.
+  if (isDead) await rm(endpoint).catch(() => {});
 }
 
 /** Fails as listening will fail. */

@@ -8,11 +8,14 @@ loadEnvironment(log);
 
 // Levels, limits and the language of the log are read when modules load, so these come after the environment.
 const { App } = await import("../app.ts");
-const { createServer, describeEndpoint, endpointFrom, tryEndpoint } = await import("./listen.ts");
+const { createServer, describeEndpoint, endpointFrom, removeDeadPipe, tryEndpoint } = await import(
+  "./listen.ts"
+);
 
 const endpoint = endpointFrom(process.env.PORT);
 const endsWithoutServer = process.env.CLOSE_TERMINATE_OFF === "true";
 const app = new App();
+await removeDeadPipe(endpoint);
 
 // A second server would poll the same doors and take events that are then lost with it. So one that can't
 // listen builds no services.

@@ -113,6 +113,7 @@ onBothEngines((database) => {
   test("evacuates every door, and ends it also when the line was down in between", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    door(4682).setRepairState("READ_INFO_ERROR", "It has just missed a poll");
     converter.setInternalMode("FIRE");
     await waitUntil(() => {
       for (const address of [2, 3, 5]) expect(records(address)).toEqual([expect.stringMatching(/^260901/)]);
@@ -168,7 +169,9 @@ onBothEngines((database) => {
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
     expect(await late).toMatchObject({ status: "ERROR_TIMEOUT" });
+    expect(await Promise.race([converter.operation, "under way"])).toBe("under way");
     finish();
+    await converter.operation;
     expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
     expect(records(2)).toEqual([]);
   });

@@ -133,11 +133,13 @@ export class Convertor {
 
   /** Replaces the client by one for the line as it is now. The old one closes first: a serial port opens only once. */
   reinitClient(socket?: Socket): Promise<void> {
+    // A socket may break while the old client closes, and somebody has to listen to it.
+    const next = socket && build(this.line, socket);
     return this.turns.take("client", async () => {
       const { client } = this;
       this.client = undefined;
       await client?.close();
-      this.client = build(this.line, socket);
+      this.client = next ?? build(this.line);
     });
   }
 
@@ -241,8 +243,11 @@ export class Convertor {
     if (mode !== this.internalMode) {
       // An evacuation that a controller has begun by itself is none of ours to end.
       const fireOffPending = this.internalMode === ConverteMode.FIRE;
-      for (const controller of this.controllersManager.listMap.values())
+      for (const controller of this.controllersManager.listMap.values()) {
         Object.assign(controller, { fireOffPending, lastFireCmdStamp: 0 });
+        // One that has just missed a poll needs the command like all others.
+        controller.endRepair();
+      }
       this.internalMode = mode;
       this.scheduler.spread(mode);
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));

@@ -8,14 +8,25 @@ import {
   VantelOutgoingPacket,
 } from "./vantelProtocol.ts";
 
+type Writer = Pick<VantelClient, "write">;
+
+const lastIds = new WeakMap<Writer, number>();
+
+/** Ids of one line come round after 255 requests: a late reply must not pass for the one that is awaited. */
+function nextId(line: Writer): number {
+  const id = ((lastIds.get(line) ?? getRandomPacketIdInt()) + 1) % 255;
+  lastIds.set(line, id);
+  return id;
+}
+
 /** Sends a frame and gives the reply to it. A failure of the line is thrown as the result that it is. */
 export async function exchange(
-  line: Pick<VantelClient, "write">,
+  line: Writer,
   command: number,
   fields: Omit<OutgoingDataPack, "id">,
   timeout?: number,
 ): Promise<VantelIncomingPacket> {
-  const id = getRandomPacketIdInt();
+  const id = nextId(line);
   const request = new VantelOutgoingPacket(command, { ...fields, id }).getGenericFormat();
   const reply = await line.write(request, true, timeout, replyTo(id));
   if (reply.status !== "OK") throw failure(reply.status, reply.message, reply.payload);

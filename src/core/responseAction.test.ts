@@ -1,3 +1,4 @@
+import { AsyncResource } from "node:async_hooks";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type LogEntry, ResponseActionClass, SMess } from "./responseAction.ts";
 import { SystemMessage } from "./systemLogMessage.ts";
@@ -60,17 +61,19 @@ test("an unknown key is reported and its message kept", () => {
   expect(console.error).toHaveBeenLastCalledWith("Warrnin not set facility", "UNKNOWN", "LOST");
 });
 
-test("each message carries the address of its own request, a later one that of the latest", async () => {
+test("each message carries the address of its own request, and after its end that of the latest", () => {
   const log = () => front.systemLog("OK_VALID_LINK", props);
-  const answered = [1, 2].map(
-    (host) =>
-      new Promise<void>((done) => {
-        front.serveFrom(`10.0.0.${host}`, () => setTimeout(() => done(log()), 20 / host));
-      }),
-  );
-  await Promise.all(answered);
+  const first: { address: string | null } = { address: "10.0.0.1" };
+  let later = log;
+  front.serve(first, () => {
+    later = AsyncResource.bind(log);
+  });
+  front.serve({ address: "10.0.0.2" }, log);
+  later();
+  first.address = null;
+  later();
   log();
-  expect(journal.map(({ ip }) => ip)).toEqual(["10.0.0.2", "10.0.0.1", "10.0.0.2"]);
+  expect(journal.map(({ ip }) => ip)).toEqual(["10.0.0.2", "10.0.0.1", "10.0.0.2", "10.0.0.2"]);
 });
 
 test("histories get null for an employee id of 0", () => {

@@ -52,6 +52,11 @@ export interface Histories {
   };
 }
 
+/** Who is being served. */
+interface Client {
+  address: string | null;
+}
+
 export interface MessageProps {
   module?: string;
   subModule?: string;
@@ -108,7 +113,7 @@ type LogArguments =
 export class ResponseActionClass {
   readonly SystemMessageTypes = SystemMessageTypes;
   SystemMessage: Catalogue | null = null;
-  private readonly address = new AsyncLocalStorage<string | null>();
+  private readonly client = new AsyncLocalStorage<Client>();
   private latestAddress: string | null = null;
 
   constructor(
@@ -127,13 +132,13 @@ export class ResponseActionClass {
 
   /** The client address of the request being served; outside of one, that of the latest request. */
   get ipUser(): string | null {
-    return this.address.getStore() ?? this.latestAddress;
+    return this.client.getStore()?.address ?? this.latestAddress;
   }
 
-  /** Every message that `serve` causes, now or later, carries the address. */
-  serveFrom(address: string | null, serve: () => void): void {
-    this.latestAddress = address;
-    this.address.run(address, serve);
+  /** Every message that `serve` causes carries the address of the client, for as long as the client has one. */
+  serve(client: Client, serve: () => void): void {
+    this.latestAddress = client.address;
+    this.client.run(client, serve);
   }
 
   makeByProps(key: MessageKey, props: MessageProps): SMess {

@@ -85,6 +85,25 @@ onBothEngines((database) => {
     expect(await journal()).toEqual(["30", "20"]);
   });
 
+  test("the total follows what is written and deleted", async () => {
+    const { SysLogEvent } = database.models;
+    const total = async () => {
+      const { data } = await SysLogEvent.pull({ limit: 1, offset: 0, order: [] });
+      return (data as { recordsTotal?: number }).recordsTotal ?? 0;
+    };
+    const write = (...times: number[]) => SysLogEvent.pushBulk(times.map((time) => ({ time })));
+    await write(3, 1);
+    expect(await total()).toBe(2);
+    await write(2);
+    expect(await total()).toBe(3);
+    await SysLogEvent.deleteForRotation(1);
+    expect(await total()).toBe(2);
+    await SysLogEvent.delete();
+    expect(await total()).toBe(0);
+    await write(4);
+    expect(await total()).toBe(1);
+  });
+
   test("a page is searched in its short texts and sorted by allowed columns", async () => {
     const { SysLogEvent } = database.models;
     await SysLogEvent.pushBulk([

@@ -222,10 +222,13 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     }
   }
 
-  /** The records of a controller that is being deleted stay. In one statement a million would block the doors. */
-  async releaseController(cntrlId: number): Promise<void> {
-    for await (const records of this.table.blocks({ cntrlId }, { columns: ["id"] }))
-      await this.table.update({ cntrlId: null }, { id: records.map(({ id }) => id) }, { silent: true });
+  /**
+   * The records of a controller or a pass point that is about to be deleted stay. In one statement a million would
+   * block the doors.
+   */
+  async release(reference: "cntrlId" | "passPointId", id: number): Promise<void> {
+    for await (const records of this.table.blocks({ [reference]: id }, { columns: ["id"] }))
+      await this.table.update({ [reference]: null }, { id: records.map((row) => row.id) }, { silent: true });
   }
 
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {

@@ -2,6 +2,7 @@ import { Op, UniqueConstraintError } from "sequelize";
 import { ControllerStates } from "../core/controllersTypes.ts";
 import { getRandomId } from "../core/helpers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { passagePoints } from "./controller/passagePoints.ts";
 import type { ControllerActionRow } from "./controllerActionListModel.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import {
@@ -23,8 +24,6 @@ import {
 } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
-import type { EntityRow } from "./entity.ts";
-import type { PassPointRow } from "./passPoints.ts";
 
 function ifEmpty(name: string) {
   return (value: unknown) => (value ? undefined : `'${name}' is null or empty`);
@@ -77,30 +76,11 @@ export interface CardAction {
   statusFlags: unknown;
 }
 
-interface PassagePointSide {
-  entityId: number | null;
-  title: string | null;
-  isActiveTitle: boolean;
-}
-
-/** A controller with the zone that it serves and its pass point. */
-export interface PassagePoint {
-  controller: Pick<ControllerRow, "id" | "type" | "name" | "desc" | "state" | "serial">;
-  entity?: Pick<EntityRow, "name" | "comment" | "color">;
-  passPoint?: Pick<PassPointRow, "name" | "state"> & { inside: PassagePointSide; outside: PassagePointSide };
-}
-
 /** Controllers without a serial of their own get one from here. */
 const serialsToDraw = [40_000, 50_000] as const;
 
 const actives: unknown[] = [1, "1", "active", "ACTIVE"];
 const disactives: unknown[] = [0, "0", "disactive", "DISACTIVE"];
-
-function unknown(id: Maybe<number>, message = "Controllers not found", data: unknown = id) {
-  return id == null
-    ? failure("ERROR_INVALID_PARAMETER", "Invalid id", id)
-    : failure("ERROR_NOT_FOUND", message, data);
-}
 
 function stateOf(value: unknown): ControllerStates | undefined {
   if (actives.includes(value)) return ControllerStates.ACTIVE;
@@ -135,17 +115,13 @@ export class Controller extends ExchangeableModel<Columns> {
 
   getByObjectId(id: Maybe<number>): Promise<BasicResponse<ControllerRow>> {
     return attempt(async () => {
-      const refusal = unknown(id, "Controllers not found", []);
-      return ok("Get props id successfully", await this.stored(id, refusal));
+      return ok("Get props id successfully", await this.stored(id, "Controllers not found", []));
     }, errorFromModel);
   }
 
   getClearFlag(id: Maybe<number>): Promise<BasicResponse<Pick<ControllerRow, "clearMemory">>> {
     return attempt(async () => {
-      const { clearMemory } = await this.stored(
-        id,
-        unknown(id, "Controller with incoming ID not found", null),
-      );
+      const { clearMemory } = await this.stored(id, "Controller with incoming ID not found", null);
       return ok("Clear memory flag get succesfully", { clearMemory });
     }, errorFromModel);
   }
@@ -201,18 +177,16 @@ export class Controller extends ExchangeableModel<Columns> {
     return attempt(async () => {
       if (!isComplete(query)) return wrongIncomingData(query);
       const sortable = {
-        ...({
-          id: "id",
-          type: "type",
-          name: "name",
-          desc: "desc",
-          state: "state",
-          serial: "serial",
-        } as const),
+        id: "id",
+        type: "type",
+        name: "name",
+        desc: "desc",
+        state: "state",
+        serial: "serial",
         "Entity.name": this.table.reached("entityId", "name"),
         "PassPoint.name": this.table.reached("PassPoints.controllerId", "name"),
         "PassPoint.state": this.table.reached("PassPoints.controllerId", "state"),
-      };
+      } as const;
       const inZones = { entityId: { [Op.ne]: null } };
       const { recordsFiltered, data } = await this.table.page(query, sortable, inZones, [
         ...(["type", "name", "desc", "state", "serial"] as const),
@@ -224,7 +198,7 @@ export class Controller extends ExchangeableModel<Columns> {
       return ok("Pull the data points of passage", {
         qtyControllerInDB: await this.table.count(),
         qtyControllerFilteredInDB: recordsFiltered,
-        controllerList: await this.passagePoints(data),
+        controllerList: await passagePoints(this.models, data),
       });
     }, reduceModelResponse);
   }
@@ -296,10 +270,9 @@ export class Controller extends ExchangeableModel<Columns> {
     values: Partial<Pick<ControllerRow, "clearMemory">>,
   ): Promise<BasicResponse<ControllerRow>> {
     return attempt(async () => {
-      const refusal = unknown(id, "Controller with incoming ID not found", null);
-      const controller = await this.stored(id, refusal);
+      const controller = await this.stored(id, "Controller with incoming ID not found", null);
       await this.table.update(this.table.ownFields(values), { id: controller.id });
-      return ok("OK", await this.stored(id, refusal));
+      return ok("OK", await this.stored(id));
     }, errorFromModel);
   }
 
@@ -363,9 +336,10 @@ export class Controller extends ExchangeableModel<Columns> {
       const controller = await this.table.findById(id);
       if (!controller)
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
-      const { ControllerEvent, AccessGateWayEvent, ModePeriods, ControllerMemory } = this.models;
+      const { ControllerEvent, AccessGateWayEvent, PassPoint, ModePeriods, ControllerMemory } = this.models;
       await ControllerEvent.deleteAllEvents(controller.id);
-      await AccessGateWayEvent.releaseController(controller.id);
+      await PassPoint.deleteByControllerId(controller.id);
+      await AccessGateWayEvent.release("cntrlId", controller.id);
       await this.table.connection.transaction(async () => {
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });
@@ -442,14 +416,21 @@ export class Controller extends ExchangeableModel<Columns> {
   }
 
   /** The row, or else a refusal as the answer of the operation. */
-  private async stored(id: Maybe<number>, refusal = unknown(id)): Promise<ControllerRow> {
+  private async stored(
+    id: Maybe<number>,
+    message = "Controllers not found",
+    data: unknown = id,
+  ): Promise<ControllerRow> {
+    if (id == null) throw failure("ERROR_INVALID_PARAMETER", "Invalid id");
     const controller = await this.table.findById(id);
-    if (!controller) throw refusal;
+    if (!controller) throw failure("ERROR_NOT_FOUND", message, data);
     return controller;
   }
 
-  private withActions(id: Maybe<number>): Promise<ControllerRow> {
-    return this.stored(id, failure("ERROR_NOT_FOUND", "Controller not found", id));
+  private async withActions(id: Maybe<number>): Promise<ControllerRow> {
+    const controller = await this.table.findById(id);
+    if (!controller) throw failure("ERROR_NOT_FOUND", "Controller not found", id);
+    return controller;
   }
 
   private async drawSerial(): Promise<string> {
@@ -467,37 +448,4 @@ export class Controller extends ExchangeableModel<Columns> {
     const done = `Controller with serial [${serial}] reconnected to converter [${converterId}]`;
     return ok(done, await this.stored(id));
   }
-
-  private async passagePoints(controllers: ControllerRow[]): Promise<PassagePoint[]> {
-    const { Entity, PassPoint } = this.models;
-    const zones = await Entity.table.byId(controllers.map(({ entityId }) => entityId));
-    const passPointsOf = await PassPoint.table.referring("controllerId", controllers);
-    return controllers.map((controller) => {
-      const { id, type, name, desc, state, serial, entityId } = controller;
-      const zone = zones.get(entityId);
-      const [passPoint] = passPointsOf(controller);
-      return {
-        controller: { id, type, name, desc, state, serial },
-        ...(zone && { entity: { name: zone.name, comment: zone.comment, color: zone.color } }),
-        ...(passPoint && { passPoint: sidesOf(passPoint) }),
-      };
-    });
-  }
-}
-
-function sidesOf(point: PassPointRow): PassagePoint["passPoint"] {
-  return {
-    outside: {
-      entityId: point.outsideEntitysId,
-      title: point.outZoneTitle,
-      isActiveTitle: point.isActiveOutTitle,
-    },
-    inside: {
-      entityId: point.insideEntityId,
-      title: point.insZoneTitle,
-      isActiveTitle: point.isActiveInsTitle,
-    },
-    name: point.name,
-    state: point.state,
-  };
 }

@@ -142,7 +142,10 @@ export class Converter extends ExchangeableModel<Columns> {
       const line = { address, port: firstPort + i, connType: LineType.TCP };
       const result = await this.add({ ...line, serial: String(i), desc: "xcxc", name: `Stub: ${i * 100}` });
       if (isOk(result)) console.log(String(result));
-      else console.error(String(result), ++failures);
+      else {
+        failures++;
+        console.error(String(result));
+      }
     }
     return failures > 0
       ? failure("ERROR", "Fill default values done with errors.", {})

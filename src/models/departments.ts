@@ -86,7 +86,7 @@ export class Department extends ExchangeableModel<Columns> {
   createDepartment(department: Maybe<DepartmentInfo>): Promise<BasicResponse<DepartmentRow>> {
     return attempt(async () => {
       if (!department) return wrongIncomingData(department);
-      const { accessTypeSource = department.personalSettings?.accessType } = department;
+      const accessTypeSource = department.accessTypeSource ?? department.personalSettings?.accessType;
       const values = valuesOf(department, accessTypeSource);
       return this.inTurn(values.name, async () => {
         const namesake = await this.table.findOne({ name: values.name });

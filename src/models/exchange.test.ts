@@ -10,16 +10,17 @@ interface AnyModel {
 }
 
 onBothEngines((database) => {
-  const models = () => siteTables.map((name) => [name, database.models[name] as AnyModel] as const);
+  const tables = ["utcTimeZone", "IdentifierType", ...siteTables] as const;
+  const models = () => tables.map((name) => [name, database.models[name] as AnyModel] as const);
 
   async function dump(): Promise<Record<string, object[]>> {
-    const tables: Record<string, object[]> = {};
+    const rows: Record<string, object[]> = {};
     for (const [name, model] of models()) {
       const result = await model.export();
       if (!isOk(result)) throw result;
-      tables[name] = result.data;
+      rows[name] = result.data;
     }
-    return tables;
+    return rows;
   }
 
   test("a dumped site comes back as it was", async () => {

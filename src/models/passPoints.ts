@@ -80,6 +80,8 @@ export class PassPoint extends ExchangeableModel<Columns> {
   deleteByControllerId(controllerId: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (controllerId == null) return failure("ERROR_INVALID_PARAMETER", "Wron controller id");
+      for (const { id } of await this.table.find({ columns: ["id"], where: { controllerId } }))
+        await this.models.AccessGateWayEvent.release("passPointId", id);
       const deleted = await this.table.delete({ controllerId });
       return deleted ? ok("Delete passs point for controller.") : notFound();
     });

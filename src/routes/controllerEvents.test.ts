@@ -37,11 +37,7 @@ interface Table {
   data: { id: number; time: number }[];
 }
 
-async function read(path: string) {
-  const { status, body } = await api.root.get(path);
-  const { messageCode, data } = body as { messageCode: string; data: Table };
-  return { status, messageCode, data };
-}
+const read = (path: string) => api.send<Table>("GET", path);
 
 function counts({ data }: { data: Table }) {
   return [data.recordsTotal, data.recordsFiltered, data.data.length];
@@ -127,8 +123,8 @@ test("the journals are trimmed to their size, the oldest first, and cleared by w
 
   api.journal.length = 0;
   const clear = async (id: string) => {
-    const { status, body } = await api.root.send("DELETE", `/controller/${id}/events`);
-    return [status, (body as { messageCode: string }).messageCode];
+    const { status, messageCode } = await api.send("DELETE", `/controller/${id}/events`);
+    return [status, messageCode];
   };
   expect(await clear("x")).toEqual([500, "CONTROLLER_ERROR_WRONG_ID"]);
   expect(await clear("1")).toEqual([200, "CONTROLLER_DELETE_EVENT_OK"]);

@@ -1,7 +1,12 @@
 import type { Request } from "express";
-import { getModeTimeZones, switchModes, updateModeTimeZones } from "../core/controllerClass.ts";
+import {
+  type Controller,
+  getModeTimeZones,
+  switchModes,
+  updateModeTimeZones,
+} from "../core/controllerClass.ts";
 import type { ModePeriod } from "../models/modePeriods.ts";
-import { isOk } from "../utils/response.ts";
+import { type BasicResponse, isOk } from "../utils/response.ts";
 import { controllerRow } from "./devices/controllerRow.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
 import { isEmpty, wholeNumber } from "./read.ts";
@@ -59,8 +64,7 @@ router.get(
     (request) =>
       onController(request, async ({ id, converter, controller }) => {
         const read = await converter.commands.getLockParams(id);
-        const { props, info, status, lastLockParams } = controller;
-        const { readAt, ...lastTimes } = lastLockParams ?? {};
+        const { props, info, status } = controller;
         return {
           key: "CONTROLLER_GET_OK",
           details: labelled({ "CONTROLLER S/N": props.serial }),
@@ -74,18 +78,20 @@ router.get(
             activeGeneralTime: props.activeGeneralTime,
             addedToSystem: true,
             subType: 0,
-            ...(isOk(read) && { lockTimeParams: read.data }),
-            ...(!isOk(read) &&
-              lastLockParams && {
-                lockTimeParams: lastTimes,
-                lockTimeParamsStale: true,
-                lockTimeParamsReadAt: readAt,
-              }),
+            ...lockTimes(read, controller),
           },
         };
       }),
   ),
 );
+
+/** As the controller has them, or else the last that were read or written. */
+function lockTimes(read: BasicResponse, { lastLockParams }: Controller) {
+  if (isOk(read)) return { lockTimeParams: read.data };
+  if (!lastLockParams) return {};
+  const { readAt, ...lockTimeParams } = lastLockParams;
+  return { lockTimeParams, lockTimeParamsStale: true, lockTimeParamsReadAt: readAt };
+}
 
 router.put(
   "/controller/:id/modeZones",

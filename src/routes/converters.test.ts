@@ -5,13 +5,11 @@ import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
 import { failure } from "../utils/response.ts";
 
+const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
-let manager: VantelDeviceMangager;
 
 beforeAll(async () => {
-  api = await serveApi();
-  manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
-  api.core.DeviceManager = manager;
+  api = await serveApi({ DeviceManager: manager });
   return async () => {
     await manager.stop();
     await api.close();
@@ -24,17 +22,10 @@ afterEach(async () => {
   api.journal.length = 0;
 });
 
-async function send(method: string, path: string, body?: object) {
-  const reply = await api.root.send(method, path, body);
-  const { messageCode, message, data } = reply.body as Record<"messageCode" | "message", string> & {
-    data: { id: number };
-  };
-  return { status: reply.status, messageCode, message, data };
-}
-
 /** Nobody listens there. */
 const line = { type: "TCP", address: "127.0.0.1", port: 9 };
-const add = (fields: object = {}) => send("POST", "/converter", { info: {}, line, ...fields });
+const add = (fields: object = {}) =>
+  api.send<{ id: number }>("POST", "/converter", { info: {}, line, ...fields });
 const stored = () => models.Converter.table.find();
 
 test("a typed-in converter is stored with the fields that it may have", async () => {
@@ -48,12 +39,12 @@ test("a typed-in converter is stored with the fields that it may have", async ()
       ...{ serial: "00214", type: "K480-WEB", usbSerial: "A1" },
     },
   ]);
-  const table = await send("GET", "/converters?start=0&length=9&search[value]=gate");
+  const table = await api.send("GET", "/converters?start=0&length=9&search[value]=gate");
   expect(table.data).toMatchObject({
     recordsTotal: 1,
     data: [{ id: added.data.id, line: { authKeySet: true } }],
   });
-  const lists = [added, table, await send("GET", "/converters/inSystem"), api.journal];
+  const lists = [added, table, await api.send("GET", "/converters/inSystem"), api.journal];
   expect(JSON.stringify(lists)).not.toContain("SECRET");
 });
 
@@ -75,7 +66,7 @@ test("one place has one converter, which comes back when the pool has lost it", 
 
 test("a key of the proxy server is kept once, and told to nobody", async () => {
   const register = (authorizationKey?: unknown) =>
-    send("POST", "/converter", {
+    api.send("POST", "/converter", {
       line: { type: "PROXY", address: "error", port: "error", authorizationKey },
     });
   for (const key of ["K1", "K1", "K2"]) {
@@ -95,7 +86,7 @@ test("a key of the proxy server is kept once, and told to nobody", async () => {
 test("a converter is renamed, and keeps its place behind a proxy server", async () => {
   const { id } = (await add()).data;
   const change = (changes: object, path: string | number = id) =>
-    send("PUT", `/converter/${path}`, { name: "Yard", desc: "", ...changes });
+    api.send("PUT", `/converter/${path}`, { name: "Yard", desc: "", ...changes });
   expect(await change({ line: { ...line, port: 10 } })).toMatchObject({ messageCode: "CONVERTER_UPDATE_OK" });
   expect(await change({ line: { type: "PROXY", port: 11 } })).toMatchObject({ status: 200 });
   expect(await stored()).toMatchObject([{ name: "Yard", port: 10, connType: "PROXY" }]);
@@ -103,7 +94,7 @@ test("a converter is renamed, and keeps its place behind a proxy server", async 
     messageCode: "CONVERTER_UPDATE_ERROR",
   });
   expect((await change({ line }, 999)).message).toContain("STATUS: [ERROR_INVALID_PARAMETER]");
-  expect(await send("PUT", `/converter/${id}`)).toMatchObject({
+  expect(await api.send("PUT", `/converter/${id}`)).toMatchObject({
     messageCode: "CONVERTER_UPDATE_ERROR_INVALID_DATA",
   });
   expect(await stored()).toMatchObject([{ port: 10 }]);
@@ -112,22 +103,23 @@ test("a converter is renamed, and keeps its place behind a proxy server", async 
 test("a converter is switched off and on", async () => {
   const { id } = (await add()).data;
   const switchTo = async (state?: string) =>
-    (await send("POST", `/converter/${id}/state`, { state })).messageCode;
+    (await api.send("POST", `/converter/${id}/state`, { state })).messageCode;
   expect(await switchTo("disactive")).toBe("CONVERTER_STATE_SET_OK");
   expect(await stored()).toMatchObject([{ state: "DISACTIVE" }]);
   expect(await switchTo("on")).toBe("CONVERTER_STATE_SET_ERROR");
   expect(await switchTo()).toBe("CONVERTER_STATE_SET_ERROR_INVALID_DATA");
-  expect(await send("POST", "/converter/999/state", { state: "ACTIVE" })).toMatchObject({ status: 404 });
+  expect(await api.send("POST", "/converter/999/state", { state: "ACTIVE" })).toMatchObject({ status: 404 });
 });
 
 test("deleting a converter that isn't stored says so", async () => {
-  const { status, message } = await send("DELETE", "/converter/999");
+  const { status, message } = await api.send("DELETE", "/converter/999");
   expect(status).toBe(500);
   expect(message).toMatch(/ CONVERETR S\/N: \[null\] STATUS: \[ERROR_NOT_FOUND\]/);
 });
 
 test("trial converters get ports in a row", async () => {
-  const fill = (body: object) => send("POST", "/converter/default", { ip: "127.0.0.1", port: 5000, ...body });
+  const fill = (body: object) =>
+    api.send("POST", "/converter/default", { ip: "127.0.0.1", port: 5000, ...body });
   expect(await fill({ qty: 3 })).toMatchObject({ messageCode: "CONVERTER_DEFAULT_SET_OK" });
   expect((await stored()).map(({ name, port }) => `${name} ${port}`)).toEqual([
     "Stub: 0 5000",
@@ -142,7 +134,8 @@ async function replacement() {
   const { id } = (await add({ name: "Gate" })).data;
   for (const serial of ["1", "2"])
     await models.Controller.add({ serial, type: "G1", idOnBus: Number(serial) }, id);
-  const replace = () => send("PUT", `/converter/${id}/replace`, { info: {}, line: { ...line, port: 10 } });
+  const replace = () =>
+    api.send("PUT", `/converter/${id}/replace`, { info: {}, line: { ...line, port: 10 } });
   const holders = async () => (await models.Controller.table.find()).map(({ converterId }) => converterId);
   return { id, replace, holders };
 }

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { route } from "./route.ts";
 import { createRouter } from "./router.ts";
 
@@ -10,8 +11,11 @@ router.get(
 
 router.get(
   "/langs/:langName",
-  route("LANG", "LANG_GET", "failures", ({ lang, params }) => {
+  route("LANG", "LANG_GET", "failures", ({ lang, params }, { response }) => {
     const pack = lang.get(String(params.langName));
-    return pack ? { key: "LANG_GET_OK", data: pack } : { key: "LANG_GET_ERROR_NOT_FOUND" };
+    if (!pack) return { key: "LANG_GET_ERROR_NOT_FOUND" };
+    // The envelope carries the time, so that it alone would never let a browser keep the pack.
+    response.set("ETag", `W/"${createHash("sha256").update(JSON.stringify(pack)).digest("base64url")}"`);
+    return { key: "LANG_GET_OK", data: pack };
   }),
 );

@@ -71,8 +71,7 @@ async function run(operation: Operation, ...args: Parameters<Operation>): Promis
   try {
     return await operation(...args);
   } catch (error) {
-    // A failed result often holds a database error, and with it the values of the statement.
-    log.error(error instanceof Error ? error : String(error));
+    log.error(error);
     return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
   }
 }

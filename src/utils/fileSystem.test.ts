@@ -19,7 +19,7 @@ afterEach(() => {
   rmSync(base, { recursive: true });
 });
 
-async function upload(type: string | undefined, previous: string | null = null): Promise<string> {
+async function upload(type: string | null | undefined, previous: string | null = null): Promise<string> {
   const result = await uploadAvatarFile({ type, raw }, previous, folders);
   return isOk(result) ? result.data.link : String(result);
 }
@@ -27,6 +27,7 @@ async function upload(type: string | undefined, previous: string | null = null):
 test.each([
   ["image/jpeg", "jpeg"],
   [undefined, "png"],
+  [null, "png"],
   ["text/html", "png"],
   ["image/svg+xml", "png"],
   ["image/../../x", "png"],

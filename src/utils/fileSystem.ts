@@ -7,7 +7,7 @@ import { runtimeDir } from "./runtimeDir.ts";
 
 /** A picture as the browser sends it: `raw` is a data URL. */
 export interface UploadedPicture {
-  type?: string;
+  type?: string | null;
   raw: string;
 }
 
@@ -80,8 +80,8 @@ async function store(
   return ok("WR_OK", { dst });
 }
 
-function extensionOf(type = ""): string {
-  const subtype = type.split("/")[1] ?? "";
+function extensionOf(type: string | null | undefined): string {
+  const subtype = type?.split("/")[1] ?? "";
   return pictureExtensions.includes(subtype) ? subtype : "png";
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from "vitest";
 import { checkLogLevel, consoleMessage, Log } from "./logger.ts";
+import { BasicResponse } from "./response.ts";
 
 let print: MockInstance;
 const lines = () =>
@@ -44,9 +45,15 @@ test("prints what its level lets through, in the layout of each level", () => {
 });
 
 test("a database error shows its text and place, never the values of its statement", () => {
-  new Log("MODEL", 5).error(Object.assign(new Error("refused"), { parameters: ["$2a$06$secret"] }));
-  expect(lines()[0]).toMatch(/refused\n.*logger\.test\.ts/);
-  expect(lines()[0]).not.toContain("secret");
+  const error = Object.assign(new Error("refused"), { parameters: ["$2a$06$secret"] });
+  // The database layer makes the stack before it knows the text.
+  error.stack = error.stack?.replace("refused", "");
+  const log = new Log("MODEL", 5);
+  log.error(error);
+  log.error(new BasicResponse("ERROR", "not stored", error));
+  expect(lines()[0]).toMatch(/Error: refused\n.*logger\.test\.ts/);
+  expect(lines()[1]).toContain("[ ERROR::not stored ]");
+  expect(lines().join()).not.toContain("secret");
 });
 
 test("a developer's run names the caller", () => {

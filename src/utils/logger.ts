@@ -1,4 +1,5 @@
 import { formatWithOptions } from "node:util";
+import { BasicResponse } from "./response.ts";
 
 /** A logger prints a line when its own level is at least the line's. */
 export const Loglevel = { VERBOSE: 6, DEBUG: 5, INFO: 4, WARN: 3, ERROR: 2, CRITICAL: 1 } as const;
@@ -135,12 +136,22 @@ function resolve(value: Printable): unknown {
   return typeof value === "function" ? value() : value;
 }
 
-/** A database error carries its statement with the values, password hashes among them: only its text and place are shown. */
 function display(values: unknown[]): string {
-  const shown = values.map((value) => (value instanceof Error ? (value.stack ?? String(value)) : value));
-  return shown
+  return values
+    .map(withoutStatement)
     .map((value) => (typeof value === "string" ? value : formatWithOptions({ depth: 3 }, "%O", value)))
     .join(" ");
+}
+
+/**
+ * A failure as it may be printed. A database error, alone or in a result, carries its statement with the values,
+ * password hashes among them, and its stack lacks its text.
+ */
+export function withoutStatement(value: unknown): unknown {
+  if (value instanceof BasicResponse) return String(value);
+  if (!(value instanceof Error)) return value;
+  const place = value.stack?.match(/^ {4}at .*/gm) ?? [];
+  return [`${value.name}: ${value.message}`, ...place].join("\n");
 }
 
 /** The function that called the logging method, with its line: the third frame above `write`. */

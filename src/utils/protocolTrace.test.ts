@@ -44,6 +44,7 @@ class AnsweringLine extends VantelClient {
   protected greet = this.connect;
   protected firstReply = () => undefined;
   protected onTimeout = () => {};
+  protected fail = () => {};
   protected send(_data: unknown, report: (refusal?: WriteResult) => void): void {
     const answer = AnsweringLine.answers.shift();
     if (answer) this.end(answer);

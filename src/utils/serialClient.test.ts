@@ -55,6 +55,17 @@ describe("with an adapter", () => {
     expect(String(client.reciveBuffer)).toBe("one two three four");
   });
 
+  it("doesn't wait for ever while noise comes in", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+    const reply = client.write(request);
+    await once(adapter.stdout, "data");
+    for (let elapsed = 0; elapsed <= 10_250; elapsed += 50) {
+      await send(".");
+      vi.advanceTimersByTime(50);
+    }
+    expect(await reply).toMatchObject({ status: "OK", payload: expect.any(Buffer) });
+  });
+
   it("ends at once with the reply that the caller wants, and without one after the silence", async () => {
     const find = (received: Uint8Array) => (received.at(-1) === 0x0d ? received : undefined);
     const reply = client.write(request, true, 60_000, find);

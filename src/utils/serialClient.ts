@@ -14,6 +14,7 @@ import * as transportError from "./transportError.ts";
 const DEF_CONNECTION_TIME_OUT = 5000;
 const DEF_CLOSE_WAIT_MS = 5000;
 const DEF_WRITE_WAIT_MS = 5000;
+const DEF_REPLY_WAIT_MS = 10_000;
 const DEF_ERROR_LOG_INTERVAL_MS = 30_000;
 const DEF_RTU_TIMER_MS = positiveInteger(process.env.DEF_RTU_TIMER_MS) ?? 250;
 const DEF_SERIAL_WARMUP_MS = 100;
@@ -33,6 +34,8 @@ export class SerialClient extends VantelClient {
   private closing: Promise<Error | null> | undefined;
   /** Somebody asked for a close since the last `connect`: a port that opens now is closed at once. */
   private isUnwanted = false;
+  /** Until then each piece of a reply prolongs the wait for the next. A noisy line would never fall silent. */
+  private patienceEnd = 0;
   private lastErrorLog = { text: "", time: 0 };
 
   private readonly handlers = {
@@ -109,6 +112,7 @@ export class SerialClient extends VantelClient {
       refuse(error);
       void this.fail(error);
     });
+    this.patienceEnd = performance.now() + DEF_REPLY_WAIT_MS;
     port.write(data, (error) => (error ? refuse(error) : report()));
   }
 
@@ -117,7 +121,7 @@ export class SerialClient extends VantelClient {
 
   protected override receive(chunk: Buffer): void {
     super.receive(chunk);
-    this.restartTimer();
+    if (performance.now() < this.patienceEnd) this.restartTimer();
   }
 
   protected onTimeout({ findReply }: Exchange): void {
@@ -148,7 +152,7 @@ export class SerialClient extends VantelClient {
   }
 
   /** Releases the port after a failure at once, and not when the owner gets round to it. */
-  private async fail(error: unknown): Promise<void> {
+  protected async fail(error: unknown): Promise<void> {
     this.connState = "FORBIDDEN";
     this.error = error;
     this.transportFailed = true;

@@ -1,19 +1,36 @@
 import { once } from "node:events";
-import { type AddressInfo, connect, createServer, type Socket } from "node:net";
-import { expect, it } from "vitest";
+import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { TcpServerClient } from "./tcpServerClient.ts";
 
-it("waits for the converter again when it is opened over a socket that has ended", async () => {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const converter = connect((server.address() as AddressInfo).port, "127.0.0.1");
-  const [socket] = (await once(server, "connection")) as [Socket];
-  const line = new TcpServerClient({ type: "SERVER" }, socket);
-  await line.start();
-  await line.close();
+let server: Server;
+let converter: Socket;
+let socket: Socket;
+let line: TcpServerClient;
 
-  expect(await line.start()).toMatchObject({ status: "ERROR" });
-  expect(line).toMatchObject({ connState: "WAITING_FOR_CONNECT", _client: socket });
+beforeEach(async () => {
+  server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  converter = connect((server.address() as AddressInfo).port, "127.0.0.1");
+  [socket] = await once(server, "connection");
+  line = new TcpServerClient({ type: "SERVER" }, socket);
+});
+
+afterEach(() => {
   converter.destroy();
   server.close();
+});
+
+it("waits for the converter again when it is opened over a socket that has ended", async () => {
+  await line.start();
+  await line.close();
+  expect(await line.start()).toMatchObject({ status: "ERROR" });
+  expect(line).toMatchObject({ connState: "WAITING_FOR_CONNECT", _client: socket });
+});
+
+it("outlives a socket that breaks before it is opened", async () => {
+  converter.resetAndDestroy();
+  await new Promise((resolve) => socket.once("close", resolve));
+  expect(await line.start()).toMatchObject({ status: "ERROR" });
+  expect(line.connState).toBe("WAITING_FOR_CONNECT");
 });

@@ -12,6 +12,8 @@ export class TcpServerClient extends SocketLine {
   constructor(line: LineProps, socket?: Socket) {
     super(line);
     this.socket = socket;
+    // It can break before it is taken over.
+    this.detach();
   }
 
   /** The accepted socket; none before a known converter has dialled in. */

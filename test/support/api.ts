@@ -13,7 +13,8 @@ import { Browser } from "./server.ts";
 
 /**
  * The whole way of a request in this process, on a new database in `models`, with the services that the test gives.
- * `root` is logged in as the administrator; `journal` is what would go to the system journal.
+ * `root` is logged in as the administrator, and `send` gives the envelopes of its replies; `journal` is what would go
+ * to the system journal.
  */
 export async function serveApi(core: Core = {}) {
   const { engine, drop } = await emptyDatabase("sqlite");
@@ -25,13 +26,19 @@ export async function serveApi(core: Core = {}) {
 
   const server = createServer(buildPipeline(core, new Map())).listen(0, "127.0.0.1");
   await once(server, "listening");
-  const root = new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const browser = () => new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const root = browser();
   await root.logIn("root", "root password");
+  const send = async <Data = unknown>(method: string, path: string, body?: object) => {
+    const reply = await root.send(method, path, body);
+    const { messageCode, message, data } = reply.body as { messageCode: string; message: string; data: Data };
+    return { status: reply.status, messageCode, message, data };
+  };
   const close = async () => {
     server.closeAllConnections();
     server.close();
     await models.connection.close();
     await drop();
   };
-  return { core, root, journal, close };
+  return { browser, root, send, journal, close };
 }

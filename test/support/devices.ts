@@ -1,5 +1,5 @@
 import { AccessGateWayClass } from "../../src/core/accessGatewayClass.ts";
-import { Controller } from "../../src/core/controllerClass.ts";
+import { Controller, ControllerManager } from "../../src/core/controllerClass.ts";
 import { type ConverterFields, ConvertorClass } from "../../src/core/converterClass.ts";
 import type { Models } from "../../src/models/registry.ts";
 
@@ -10,6 +10,7 @@ export function idleConverter(models: Models, props: ConverterFields): Convertor
   const line = { num: 1, type: "TCP", address: "10.0.0.5", port: 1000, client: "0.0.0.0" } as const;
   const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, line);
   converter.props.update(props);
+  converter.controllersManager = new ControllerManager(converter.props.id, converter.services);
   return converter;
 }
 

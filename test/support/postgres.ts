@@ -11,8 +11,15 @@ declare module "vitest" {
   }
 }
 
-/** One real PostgreSQL server for the whole run. Each test file makes databases of its own on it. */
+/** One server for the whole run. Each test file makes databases of its own on it. */
 export default async function setup(project: TestProject) {
+  const { port, stop } = await startPostgres();
+  project.provide("postgresPort", port);
+  return stop;
+}
+
+/** A real PostgreSQL on this machine. The user is "postgres", the password "password". */
+export async function startPostgres(): Promise<{ port: number; stop(): Promise<void> }> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-postgres-"));
   // As root the server runs under an account of its own, which has to reach its data.
   chmodSync(folder, 0o755);
@@ -28,11 +35,11 @@ export default async function setup(project: TestProject) {
   });
   await server.initialise();
   await server.start();
-  project.provide("postgresPort", port);
-  return async () => {
+  const stop = async () => {
     await server.stop();
     rmSync(folder, { recursive: true, force: true });
   };
+  return { port, stop };
 }
 
 function freePort(): Promise<number> {

@@ -7,8 +7,13 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Engine } from "../../src/models/database/connection.ts";
 
-const START_LIMIT_MS = 60_000;
+/** Less than a test may take: a server that is given up must not stay behind. */
+const START_LIMIT_MS = 50_000;
 const ROOT_PASSWORD = "root password";
+
+/** What users run, where it has just been built. The sources take a second longer to start. */
+const { BUILT_SERVER } = process.env;
+const PROGRAM = BUILT_SERVER ? [BUILT_SERVER] : ["--import", "tsx", "src/bin/www.ts"];
 
 interface Options {
   engine?: Engine;
@@ -37,11 +42,16 @@ export class TestServer {
   }
 
   /** On SQLite unless a database is given. `config` adds to `config.json`, `env` to the environment. */
-  static async start({ engine, config = {}, env = {} }: Options = {}): Promise<TestServer> {
-    const database = engine ? databaseConfig(engine) : {};
-    const server = new TestServer(await freePort(), { ...database, ...config }, env);
+  static async start(options?: Options): Promise<TestServer> {
+    const server = await TestServer.prepare(options);
     await server.start();
     return server;
+  }
+
+  /** One that hasn't been started yet. */
+  static async prepare({ engine, config = {}, env = {} }: Options = {}): Promise<TestServer> {
+    const database = engine ? databaseConfig(engine) : {};
+    return new TestServer(await freePort(), { ...database, ...config }, env);
   }
 
   async start(): Promise<void> {
@@ -51,15 +61,17 @@ export class TestServer {
       stream?.setEncoding("utf8").on("data", (text) => (this.output += text));
     const end = Date.now() + START_LIMIT_MS;
     while (!(await this.answers())) {
-      if (this.process.exitCode !== null || Date.now() > end)
+      if (this.process.exitCode !== null || Date.now() > end) {
+        await this.remove();
         throw new Error(`The server didn't start:\n${this.output}`);
+      }
       await delay(50);
     }
   }
 
   /** A process on the same port and data, which the caller ends. */
   spawn(): ChildProcess {
-    return spawn(process.execPath, ["--import", "tsx", "src/bin/www.ts"], {
+    return spawn(process.execPath, PROGRAM, {
       env: {
         ...process.env,
         ENV_FILE: "build",
@@ -71,15 +83,10 @@ export class TestServer {
     });
   }
 
-  /** Puts the stopped server back to before its first start. */
-  forget(): void {
-    rmSync(join(this.dataDir, "db"), { recursive: true, force: true });
-  }
-
   async stop(): Promise<void> {
     const running = this.process;
     this.process = undefined;
-    if (!running || running.exitCode !== null) return;
+    if (!running || running.exitCode !== null || running.signalCode !== null) return;
     running.kill();
     await once(running, "exit");
   }
@@ -120,6 +127,7 @@ export class Browser {
 
   constructor(private readonly url: string) {}
 
+  /** A text goes as it is, a form as a form, and everything else as JSON. */
   async send(
     method: string,
     path: string,
@@ -127,11 +135,13 @@ export class Browser {
     headers: Record<string, string> = {},
   ): Promise<Reply> {
     const cookie = [...this.cookies].map((pair) => pair.join("=")).join("; ");
+    const isForm = body instanceof FormData;
+    const type = body !== undefined && !isForm && { "content-type": "application/json" };
     const reply = await fetch(this.url + path, {
       method,
       redirect: "manual",
-      headers: { cookie, ...(body !== undefined && { "content-type": "application/json" }), ...headers },
-      body: body === undefined ? undefined : JSON.stringify(body),
+      headers: { cookie, ...type, ...headers },
+      body: isForm || typeof body === "string" ? body : JSON.stringify(body),
     });
     for (const line of reply.headers.getSetCookie()) {
       const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];

@@ -184,10 +184,15 @@ export class Controller {
     this.status = ControllerConnSt.WAIT_REPAIR;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
-      if (this.status === ControllerConnSt.WAIT_REPAIR) this.status = ControllerConnSt.OFFLINE;
+      this.endRepair();
     }, REPAIR_TIME_MS);
     this.timers.add(timer);
     this.reportOnce("WAIT_REPAIR", errorKey, detail);
+  }
+
+  /** From now on it is polled again. */
+  endRepair(): void {
+    if (this.status === ControllerConnSt.WAIT_REPAIR) this.status = ControllerConnSt.OFFLINE;
   }
 
   setErrorState(errorKey: string, detail: string): void {

@@ -27,19 +27,21 @@ test("writes as much as one command takes, and no more", async () => {
   expect(line.requests).toHaveLength(1);
 });
 
-test("sends nothing to an unknown block or without an address", async () => {
+test("sends nothing to an unknown block, behind the last bank or without an address", async () => {
   const line = lineAnswering("55");
   const refusals = [
     await readMemory(2, HEADER_BYTE, 0xb0, 0, 0, 1, line),
     await writeMemory(2, HEADER_BYTE, 0xb0, 0, 0, [1], line),
     await readMemory(null, HEADER_BYTE, 0xa0, 0, 0, 1, line),
     await writeMemory(null, HEADER_BYTE, 0xa0, 0, 0, [1], line),
+    await writeMemory(2, HEADER_BYTE, 0xa0, 0, 0xffff, [1, 2], line),
   ];
   expect(refusals.map(String)).toEqual([
     "ERROR_INVALID_PARAMETER::Invalid block type",
     "ERROR_INVALID_PARAMETER::Invalid block type",
     "ERROR_INVALID_PARAMETER::Wrong id, null",
     "ERROR_INVALID_PARAMETER::Wrong id, null",
+    "ERROR_INVALID_PARAMETER::Wrong address",
   ]);
   expect(line.requests).toHaveLength(0);
 });

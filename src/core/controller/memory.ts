@@ -31,6 +31,9 @@ export const EVENT_READ_POINTER_ADDRESS = 0x000a;
 export const LAST_CARD_ADDRESS = 0x000c;
 export const FIRE_MODE_ADDRESS = 0x0015;
 
+/** The end of the largest bank. An address behind it would lose its top bit, and lead to the settings. */
+const MEMORY_END = 0x10000;
+
 /** Bytes that one command moves at most. */
 export const MAX_PACKET_SIZE = 96;
 
@@ -69,6 +72,7 @@ export async function writeMemory(
     log.report("WRITE_MEMORY", "DATA_LENGTH_ERROR_OVERHEAD", details);
     return failure("ERROR_INVALID_DATA", `Data length to large. Max: ${MAX_PACKET_SIZE} bytes`);
   }
+  if (address + bytes.length > MEMORY_END) return failure("ERROR_INVALID_PARAMETER", "Wrong address");
   if (idOnBus === null) return failure("ERROR_INVALID_PARAMETER", "Wrong id, null");
   const payload = [bank, block, bytes.length, address >> 8, address & 0xff, ...Array.from(bytes)];
   const written = await sendCommand(idOnBus, header, OP.WRITE, payload, line);

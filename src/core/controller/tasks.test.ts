@@ -141,4 +141,11 @@ describe("the work block", () => {
     expect(result).toMatchObject({ status: "ERROR_INVALID_HANDLE" });
     expect(controller).toMatchObject({ status: "WAIT_REPAIR", error: "READ_INFO_ERROR" });
   });
+
+  test("tells when the converter doesn't know the address any more", async () => {
+    const line = lineAnswering();
+    line.write = async () => ({ status: "OK", message: "", payload: Buffer.from("\x02HC\r") });
+    const result = await syncGenericInfoTask(controllerOf("W-2T Net"), busOf(line), true);
+    expect(result.data).toMatchObject({ code: "UNKNOWN_CONTROLLER" });
+  });
 });

@@ -1,5 +1,6 @@
 import { isOk } from "../../utils/response.ts";
 import type { Bus, Controller } from "../controllerClass.ts";
+import { timeDiff } from "../helpers.ts";
 import { getControllerInfoOrign, getControllerListOrign } from "./information.ts";
 import { log } from "./log.ts";
 
@@ -15,7 +16,8 @@ export async function diagnoseUnknownController(
   converter: { serial: string | undefined; controllers: Iterable<Controller> },
 ): Promise<void> {
   const { serial, idOnBus } = controller.props;
-  if (Date.now() - (controller.lastUnknownDiagStamp ?? 0) < DEF_UNKNOWN_CONTROLLER_DIAG_INTERVAL) return;
+  if (!timeDiff(Date.now(), controller.lastUnknownDiagStamp ?? 0, DEF_UNKNOWN_CONTROLLER_DIAG_INTERVAL))
+    return;
   controller.lastUnknownDiagStamp = Date.now();
 
   const report = (result: string) =>

@@ -64,7 +64,7 @@ export class Polling {
 
   private async rest(ms: number): Promise<void> {
     const start = Date.now();
-    while (Date.now() - start <= ms) await this.tick();
+    while (Math.abs(Date.now() - start) <= ms) await this.tick();
   }
 
   private async run(): Promise<never> {

@@ -18,9 +18,10 @@ export class Reconnection {
     return reconnectErrorCount > 0 && reconnectErrorCount <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
   }
 
+  /** Also after the server's clock was set back. */
   get isDue(): boolean {
     const pause = this.isQuick ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
-    return Date.now() - this.lastReconnectTimeStamp > pause;
+    return Math.abs(Date.now() - this.lastReconnectTimeStamp) > pause;
   }
 
   /** Before the attempt, so that no second one starts beside it. */

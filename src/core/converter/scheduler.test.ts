@@ -16,7 +16,8 @@ function take(scheduler: Scheduler, count: number, mode: "NORMAL" | "FIRE" = "NO
 test("a round reads the journals between all other steps", () => {
   const scheduler = new Scheduler();
   scheduler.begin("PULL_CONTROLLER_INFO");
-  vi.advanceTimersByTime(40_000);
+  scheduler.begin("FIRE_MODE_ACTION");
+  vi.advanceTimersByTime(6000);
   const round = take(scheduler, 13, "FIRE");
   expect(round.filter((_, index) => index % 2 === 0).slice(0, 6)).toEqual(
     Array(6).fill("SYNC_CONTROLLER_EVENTS"),
@@ -60,5 +61,19 @@ test("a new mode comes before the round, and begins again when it was cut short"
 
   scheduler.spread("NORMAL");
   expect(scheduler.next("NORMAL")).toBe("SYNC_CONTROLLER_FIRE_MODE");
+  expect(scheduler.next("NORMAL")).toBe("SYNC_CONTROLLER_EVENTS");
+});
+
+test("in a fire the doors don't wait for the end of a long round", () => {
+  const scheduler = new Scheduler();
+  scheduler.spread("FIRE");
+  take(scheduler, 3, "FIRE");
+  vi.advanceTimersByTime(10_000);
+  expect(take(scheduler, 3, "FIRE")).toEqual([
+    "SYNC_CONTROLLER_FIRE_MODE",
+    "FIRE_MODE_ACTION",
+    "PULL_CONVERTER_INFO",
+  ]);
+  vi.advanceTimersByTime(10_000);
   expect(scheduler.next("NORMAL")).toBe("SYNC_CONTROLLER_EVENTS");
 });

@@ -32,6 +32,12 @@ const listControllerAction: readonly PollStep[] = [
   "CONTROLLER_CHECK_RECONSILATION_CARDS",
 ];
 
+/** What brings evacuation to every door of a bus, whatever its controller knows. */
+const evacuation: readonly PollStep[] = ["SYNC_CONTROLLER_FIRE_MODE", "FIRE_MODE_ACTION"];
+
+/** How long a door that has missed its command, or has shut again, waits for the next one during a fire. */
+const EVACUATION_REPEAT_MS = 10_000;
+
 /** Chooses what a converter does next. It outlives the converter's connections. */
 export class Scheduler {
   /** Operators' commands get in between, or have to wait, or the step under way has to end. */
@@ -46,6 +52,7 @@ export class Scheduler {
 
   next(mode: ConverteMode): PollStep {
     if (this.pace === "urgent") this.urgent.shift();
+    else if (this.urgent.length === 0 && this.isEvacuationLate(mode)) this.urgent = [...evacuation];
     const [urgent] = this.urgent;
     this.pace = urgent ? "urgent" : "patient";
     return this.begin(urgent ?? this.nextOfRound(mode));
@@ -62,8 +69,7 @@ export class Scheduler {
 
   /** Sends a new mode ahead of all other work: in the round, the last door of a full bus would wait for minutes. */
   spread(mode: ConverteMode): void {
-    this.urgent = ["SYNC_CONTROLLER_FIRE_MODE"];
-    if (mode === ConverteMode.FIRE) this.urgent.push("FIRE_MODE_ACTION");
+    this.urgent = mode === ConverteMode.FIRE ? [...evacuation] : ["SYNC_CONTROLLER_FIRE_MODE"];
     this.cutShort();
   }
 
@@ -76,7 +82,16 @@ export class Scheduler {
 
   private isDue(step: PollStep, mode: ConverteMode): boolean {
     if (step === "FIRE_MODE_ACTION" && mode !== ConverteMode.FIRE) return false;
+    return this.isPast(step, intervals[step]);
+  }
+
+  /** A round over a full bus takes minutes. */
+  private isEvacuationLate(mode: ConverteMode): boolean {
+    return mode === ConverteMode.FIRE && this.isPast("FIRE_MODE_ACTION", EVACUATION_REPEAT_MS);
+  }
+
+  private isPast(step: PollStep, ms: number): boolean {
     const stamp = this.stamps.get(step);
-    return stamp !== undefined && timeDiff(Date.now(), stamp, intervals[step]);
+    return stamp !== undefined && timeDiff(Date.now(), stamp, ms);
   }
 }

@@ -4,6 +4,7 @@ import {
   type ModelAttributeColumnReferencesOptions,
   type ModelValidateOptions,
 } from "sequelize";
+import { wholeNumber } from "./conditions.ts";
 
 /**
  * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
@@ -28,13 +29,15 @@ type NeededNames<C extends Columns> = {
 
 export type NewRow<C extends Columns> = Partial<Row<C>> & Pick<Row<C>, NeededNames<C>>;
 
+/** Given a value, answers why it can't be stored. */
+type Refuse = (value: unknown) => string | undefined;
+
 interface Options {
   /** Null is refused. */
   required?: boolean;
   default?: unknown;
   unique?: boolean;
-  /** Given a value, answers why it can't be stored. */
-  refuse?: (value: unknown) => string | undefined;
+  refuse?: Refuse;
 }
 
 type ColumnOf<Cell, O extends Options> = Column<
@@ -42,35 +45,46 @@ type ColumnOf<Cell, O extends Options> = Column<
   O["required"] extends true ? (O extends { default: unknown } ? false : true) : false
 >;
 
-function column<Cell>(type: ModelAttributeColumnOptions["type"]) {
+function column<Cell>(type: ModelAttributeColumnOptions["type"], misfit?: Refuse) {
   return <const O extends Options = Options>(options?: O): ColumnOf<Cell, O> => ({
     type,
     allowNull: !options?.required,
     ...(options && "default" in options && { defaultValue: options.default }),
     ...(options?.unique && { unique: true }),
-    ...(options?.refuse && { validate: refusing(options.refuse, options.required) }),
+    ...((options?.refuse ?? misfit) && { validate: refusing(options, misfit) }),
   });
 }
 
-function refusing(refuse: (value: unknown) => string | undefined, required = false): ModelValidateOptions {
-  const reasonForNull = required && refuse(null);
+function refusing({ refuse, required }: Options = {}, misfit?: Refuse): ModelValidateOptions {
+  const reasonForNull = required && refuse?.(null);
   return {
     ...(reasonForNull && { notNull: { msg: reasonForNull } }),
     refuse: (value: unknown) => {
-      const reason = refuse(value);
+      const reason = refuse?.(value) ?? (value == null ? undefined : misfit?.(value));
       if (reason) throw new Error(reason);
     },
   } as ModelValidateOptions;
 }
 
+/* What PostgreSQL refuses of itself. SQLite would store it. */
+
+const notWhole: Refuse = (value) =>
+  wholeNumber(value) === null ? `[${value}] is no whole number` : undefined;
+
+const notNumber: Refuse = (value) =>
+  value === "" || Number.isNaN(Number(value)) ? `[${value}] is no number` : undefined;
+
+const notBoolean: Refuse = (value) =>
+  typeof value === "boolean" ? undefined : `[${value}] is neither true nor false`;
+
 /** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */
 export const string = column<string>(DataTypes.STRING);
 export const text = column<string>(DataTypes.TEXT);
-export const integer = column<number>(DataTypes.INTEGER);
+export const integer = column<number>(DataTypes.INTEGER, notWhole);
 /** 64 bits, read as a number: wide enough for instants in milliseconds. */
-export const bigint = column<number>(DataTypes.BIGINT);
-export const real = column<number>(DataTypes.DOUBLE);
-export const boolean = column<boolean>(DataTypes.BOOLEAN);
+export const bigint = column<number>(DataTypes.BIGINT, notWhole);
+export const real = column<number>(DataTypes.DOUBLE, notNumber);
+export const boolean = column<boolean>(DataTypes.BOOLEAN, notBoolean);
 export const date = column<Date>(DataTypes.DATE);
 
 export function json<Cell>() {

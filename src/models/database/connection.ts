@@ -25,12 +25,14 @@ pg.types.setTypeParser(INT8_OID, Number);
 class SqliteConnection extends sqlite3.Database {
   constructor(storage: string, mode: number, opened: (error: Error | null) => void) {
     super(storage, mode, opened);
-    this.exec(`
+    const settings = `
       PRAGMA busy_timeout = 60000;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = NORMAL;
       PRAGMA temp_store = MEMORY;
-    `);
+    `;
+    // A file that can't be used fails in the next statement, too. Without a listener this failure ended the process.
+    this.exec(settings, () => {});
   }
 }
 

@@ -18,7 +18,9 @@ export function reduceModelResponse(caught: unknown): BasicResponse<never> {
 
 function reduce(caught: unknown): BasicResponse<never> {
   if (!isValidationFailure(caught)) return new BasicResponseFromError(caught);
-  return failure("ERROR_INVALID_DATA", `${caught.message} - ${parseVlidationError(caught)}`, caught.errors);
+  // Each item also carries the whole row.
+  const items = caught.errors.map(({ message, type, path, value }) => ({ message, type, path, value }));
+  return failure("ERROR_INVALID_DATA", `${caught.message} - ${parseVlidationError(caught)}`, items);
 }
 
 /** A taken unique value is a validation error to the database layer, but a failure of the statement to us. */

@@ -42,6 +42,30 @@ onBothEngines((database) => {
     ]);
   });
 
+  test("a number may come as its text, but nothing else is stored as one", async () => {
+    const { table } = models.Controller;
+    const props = {
+      idOnBus: "4" as never,
+      type: "G1",
+      serial: "104",
+      inverseDirection: true,
+      converterId: 1,
+    };
+    const created = await table.insert(props);
+    expect(created.idOnBus).toBe(4);
+    for (const change of [
+      { lockOpenTime: "" },
+      { lockOpenTime: 1.5 },
+      { entityId: "x" },
+      { clearMemory: "x" },
+    ])
+      await expect(table.update(change as never, { id: created.id })).rejects.toThrow("Validation error");
+    await expect(models.Entity.table.insert({ name: "Hall", rate: "much" as never })).rejects.toThrow(
+      "number",
+    );
+    expect(await table.findById(created.id)).toEqual(created);
+  });
+
   test("a date that the database made itself is read as UTC", async () => {
     const { table } = models.ControllerAction;
     const { id } = await table.insert({ identifierId: 1, controllerId: 1, accessType: "", statusFlags: "" });

@@ -106,6 +106,7 @@ export class Table<C extends Columns> {
   readonly model: ModelStatic<Model>;
   private readonly columns: [string, C[string]][];
   private readonly cells: [string, (stored: unknown) => unknown][];
+  private readonly numbers: ReadonlySet<string>;
   private readonly conditions: Conditions;
 
   constructor(
@@ -119,10 +120,9 @@ export class Table<C extends Columns> {
       const read = readers.get(type);
       return read ? [[name, read]] : [];
     });
-    this.conditions = new Conditions(
-      new Set(this.columnsOf(DataTypes.INTEGER, DataTypes.BIGINT)),
-      connection.isSqlite,
-    );
+    const wholeNumbers = this.columnsOf(DataTypes.INTEGER, DataTypes.BIGINT);
+    this.numbers = new Set([...wholeNumbers, ...this.columnsOf(DataTypes.DOUBLE)]);
+    this.conditions = new Conditions(new Set(wholeNumbers), connection.isSqlite);
     this.model = connection.sequelize.define(definition.name, attributesOf(definition.columns), {
       tableName: definition.name,
       timestamps: "updatedAt" in definition.columns,
@@ -173,7 +173,7 @@ export class Table<C extends Columns> {
     columns?: readonly Name[],
   ): Promise<Map<number | null, Pick<Row<C>, Name | "id">>> {
     const where = { id: [...new Set(ids)] } as unknown as Where<C>;
-    const rows = await this.find({ where, columns: columns && ["id", ...columns] });
+    const rows = await this.find({ where, columns });
     return new Map(rows.map((row) => [row.id as number | null, row]));
   }
 
@@ -226,15 +226,18 @@ export class Table<C extends Columns> {
     return this.model.count(this.within({ where }));
   }
 
-  /** `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. */
+  /**
+   * `sortable` names the columns that the list may be sorted by, `searched` those that are looked through. The total
+   * is counted unless the caller knows it.
+   */
   async page(
-    query: PageQuery & { order: RequestedOrder },
+    query: PageQuery & { order: RequestedOrder; recordsTotal?: number },
     sortable: Readonly<Record<string, OrderBy<C>[number][0]>>,
     where: Where<C> = {},
     searched?: readonly OrderTerm<keyof C & string>[0][],
   ): Promise<FoundPage<Row<C>>> {
     const found = query.whereLike ? { [Op.and]: [where, this.contains(query.whereLike, searched)] } : where;
-    const recordsTotal = await this.count(where);
+    const { recordsTotal = await this.count(where) } = query;
     return {
       recordsTotal,
       recordsFiltered: query.whereLike ? await this.count(found) : recordsTotal,
@@ -314,6 +317,8 @@ export class Table<C extends Columns> {
    * leaves `updatedAt` alone.
    */
   async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
+    // Without a column to change the database layer runs no statement, and answers 0.
+    if (Object.values(values).every((value) => value === undefined)) return this.count(where);
     const [changed] = await this.model.update(values, this.within({ where, silent }));
     return changed;
   }
@@ -374,10 +379,14 @@ export class Table<C extends Columns> {
     return created.map((row) => this.inserted(row));
   }
 
-  /** SQLite doesn't answer with what it stored: columns that were not given are missing. */
+  /** SQLite doesn't answer with what it stored: columns not given are missing, and numbers given as texts stay texts. */
   private inserted(row: Model): Row<C> {
     const values = row.get({ plain: true });
-    return Object.fromEntries(this.columns.map(([name]) => [name, values[name] ?? null])) as Row<C>;
+    const cells = this.columns.map(([name]) => {
+      const cell = values[name] ?? null;
+      return [name, typeof cell === "string" && this.numbers.has(name) ? Number(cell) : cell];
+    });
+    return Object.fromEntries(cells) as Row<C>;
   }
 
   private async read<Name extends keyof C>(options: FindOptions): Promise<Pick<Row<C>, Name | "id">[]> {

@@ -35,9 +35,8 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   /** One of them, or all when there is no number in the id. */
   read(id?: unknown): Promise<BasicResponse<IdentifierRecord | IdentifierRecord[]>> {
     return attempt<IdentifierRecord | IdentifierRecord[]>(async () => {
-      const number = Number.parseInt(String(id), 10);
-      const isOne = !Number.isNaN(number);
-      const identifiers = await this.records(isOne ? { id: number } : {});
+      const isOne = !Number.isNaN(Number.parseInt(String(id), 10));
+      const identifiers = await this.records(isOne ? { id: id as number } : {});
       const [first] = identifiers;
       if (!first) return failure("ERROR_NOT_FOUND", "Identifier not found in system", isOne ? undefined : []);
       return ok("Get identifier successfully", isOne ? first : identifiers);

@@ -43,7 +43,6 @@ export function isReachable({ connType, authKey }: NewConverter): boolean {
 
 /** The body as it may go back to the browser. */
 export function withoutKeys({ line, ...body }: Request["body"]) {
-  if (!line) return body;
   const { authKey, authorizationKey, ...shown } = line;
   return { ...body, line: shown };
 }

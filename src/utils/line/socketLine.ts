@@ -4,9 +4,6 @@ import { type LineResult, VantelClient, type WriteResult } from "./vantelClient.
 
 const DEF_RETRY_QTY_AFTER_TIMEOUT = 3;
 
-/** What may come in between two writes. Any host can dial in, and would otherwise fill the memory. */
-const MAX_RECEIVED = 1024 * 1024;
-
 const ignoreError = () => {};
 
 /** What lines over a TCP socket have in common, whoever dialled. */
@@ -61,9 +58,7 @@ export abstract class SocketLine extends VantelClient {
 
   protected override receive(chunk: Buffer): void {
     this.tmQty = 0;
-    if ((this.reciveBuffer?.length ?? 0) + chunk.length > MAX_RECEIVED)
-      this.fail(new Error("Too much data between two requests"));
-    else super.receive(chunk);
+    super.receive(chunk);
   }
 
   protected onTimeout(): void {

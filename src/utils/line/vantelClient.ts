@@ -33,6 +33,9 @@ export type WriteResult =
 /** Gets the bytes received since the request was sent, and gives the reply once it is there. */
 export type FindReply = (received: Uint8Array) => Uint8Array | undefined;
 
+/** What may come in between two writes. A host that dials in, or noise on a wire, must not fill the memory. */
+const MAX_RECEIVED = 1024 * 1024;
+
 /** A write that hasn't got its result yet. */
 export interface Exchange {
   readonly withResp: boolean;
@@ -136,11 +139,19 @@ export abstract class VantelClient {
 
   protected abstract onTimeout(exchange: Exchange): void;
 
+  /** Closes the line for a failure of its transport. */
+  protected abstract fail(error: Error): void | Promise<void>;
+
   protected receive(chunk: Buffer): void {
-    this.reciveBuffer = Buffer.concat([this.reciveBuffer ?? Buffer.alloc(0), chunk]);
+    const received = Buffer.concat([this.reciveBuffer ?? Buffer.alloc(0), chunk]);
+    if (received.length > MAX_RECEIVED) {
+      void this.fail(new Error("Too much data between two requests"));
+      return;
+    }
+    this.reciveBuffer = received;
     if (!this.exchange?.withResp) return;
     const { findReply = this.firstReply } = this.exchange;
-    const reply = findReply(this.reciveBuffer);
+    const reply = findReply(received);
     if (reply) this.endWithReply(reply);
   }
 

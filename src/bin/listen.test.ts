@@ -1,0 +1,28 @@
+import { once } from "node:events";
+import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { removeDeadPipe, tryEndpoint } from "./listen.ts";
+
+test("of all files only a pipe that nobody listens on makes way", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-pipe-"));
+  const [dead, live, other] = ["dead", "live", "other"].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  writeFileSync(other, "");
+  const killed = createServer().listen(live);
+  await once(killed, "listening");
+  renameSync(live, dead);
+  killed.close();
+  const server = createServer().listen(live);
+  await once(server, "listening");
+  for (const path of [dead, live, other]) await removeDeadPipe(path);
+  expect([dead, live, other].map(existsSync)).toEqual([false, true, true]);
+  await expect(tryEndpoint(live)).rejects.toMatchObject({ code: "EADDRINUSE" });
+  server.close();
+  rmSync(folder, { recursive: true });
+});

@@ -1,0 +1,148 @@
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { serveApi } from "../../test/support/api.ts";
+import { idleConverter } from "../../test/support/devices.ts";
+import { insertSite } from "../../test/support/site.ts";
+import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
+import type { Controller } from "../core/controllerClass.ts";
+import { VantelDeviceMangager } from "../core/deviceManager.ts";
+import { models } from "../models/index.ts";
+
+const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
+let api: Awaited<ReturnType<typeof serveApi>>;
+/** On a converter that can't be reached. */
+let controller: Controller;
+
+beforeAll(async () => {
+  api = await serveApi({ DeviceManager: manager });
+  await insertSite(models);
+  await addConverter(1);
+  return api.close;
+});
+
+beforeEach(() => {
+  controller = manager.converter.getController(1) as Controller;
+  api.journal.length = 0;
+});
+
+async function addConverter(id: number): Promise<void> {
+  const converter = idleConverter(models, { id, state: "ACTIVE", inSystem: true });
+  manager.converter.workList.set(id, converter);
+  await converter.loadControllers();
+}
+
+const times = { lockOpenTime: 5, waitForOpenTime: 2, waitForLoseTime: 7.5 };
+const zone = { days: 31, from: 3_600_000, to: 7_200_000, active: true, mode: 2 };
+const zones = [1, 2].map((number) => ({ number, ...zone }));
+
+test.each([
+  ["GET", "/controller/9/params", 404, "CONVETER_GET_ERROR_NOT_FOUND"],
+  ["GET", "/controller/x/params", 500, "CONVERTER_GET_ERROR_INVALID_DATA"],
+  ["PUT", "/controller/9/modeZones", 404, "CONVETER_GET_ERROR_NOT_FOUND"],
+  ["PUT", "/controller/9/state/1", 404, "CONTROLLER_GET_ERROR_NOT_FOUND"],
+  ["PUT", "/controller/1/state/2", 500, "CONTROLLER_SWITCH_STATE_ERROR"],
+  ["PUT", "/controller/1/params", 500, "UNEXPTED_ERROR"],
+  ["PUT", "/controller/1/mode", 500, "CONTROLLER_SWITCH_MODE_ERROR"],
+  ["PUT", "/controller/1/replace", 500, "CONTROLLER_REPLACE_ERROR_INVALID_DATA"],
+  ["GET", "/controller/1/modeZones", 500, "GET_MODE_TIME_ZONES_ERROR"],
+])("%s %s answers %i %s", async (method, path, status, messageCode) => {
+  expect(await api.send(method, path)).toMatchObject({ status, messageCode });
+  expect(api.journal.at(-1)).toMatchObject({ user: "root", messageKey: messageCode });
+});
+
+test("the settings of a controller that can't be reached are stored all the same", async () => {
+  const changes = { name: "Gate", utcTimeZoneId: "3", isInverseDirection: true, activeGeneralTime: false };
+  const modes = { blockMode: "1", securMode: true };
+  const written = await api.send("PUT", "/controller/1/params", { ...changes, modes, lockTimeParams: times });
+  expect(written).toMatchObject({ messageCode: "CONTROLLER_PARAMS_UPDATE_OK", data: changes });
+  expect(written.data).not.toHaveProperty("lockTimeParams");
+  expect(api.journal.map(({ messageKey }) => messageKey)).toEqual([
+    "BLOCKMODE_CHANGE_ERROR",
+    "CONTROLLER_PARAMS_UPDATE_OK",
+  ]);
+  expect(await models.Controller.table.findById(1)).toMatchObject({
+    ...{ name: "Gate", utcTimeZoneId: 3, inverseDirection: true, activeGeneralTime: false },
+    ...{ blockMode: 1, securMode: 1 },
+  });
+
+  const read = await api.send("GET", "/controller/1/params");
+  expect(read).toMatchObject({ messageCode: "CONTROLLER_GET_OK", data: { ...changes, utcTimeZoneId: 3 } });
+  expect(read.data).not.toHaveProperty("lockTimeParams");
+  controller.lastLockParams = { ...times, readAt: 17 };
+  expect((await api.send("GET", "/controller/1/params")).data).toMatchObject({
+    ...{ lockTimeParams: times, lockTimeParamsStale: true, lockTimeParamsReadAt: 17 },
+  });
+});
+
+test("only controllers that know block modes have mode zones and modes", async () => {
+  const write = async (periods: object) =>
+    (await api.send("PUT", "/controller/1/modeZones", periods)).messageCode;
+  expect(await write(zones)).toBe("UPDATE_MODE_TIME_ZONES_ERROR");
+  Object.assign(controller.info, { subFlags: { hasBlockMode: true } });
+  expect(await write([...zones, { number: 3, ...zone }])).toBe("UPDATE_MODE_TIME_ZONES_ERROR");
+  expect(await write(zones)).toBe("UPDATE_MODE_TIME_ZONES_OK");
+  expect((await api.send("GET", "/controller/1/modeZones")).data).toEqual(zones);
+
+  expect(await api.send("PUT", "/controller/1/mode", { blockMode: 7, securMode: false })).toMatchObject({
+    messageCode: "CONTROLLER_SWITCH_MODE_ERROR",
+  });
+  expect(await api.send("PUT", "/controller/1/mode", { blockMode: 2 })).toMatchObject({ status: 200 });
+  expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode: 2, securMode: 0 });
+});
+
+test("a controller in evacuation can be read, but not changed", async () => {
+  controller.fireState = 1;
+  const { name } = controller.props;
+  for (const [path, body] of [
+    ["params", { name: "Yard", lockTimeParams: times }],
+    ["modeZones", zones],
+    ["mode", { blockMode: 0 }],
+  ] as const) {
+    const locked = { status: 423, messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } };
+    expect(await api.send("PUT", `/controller/1/${path}`, body)).toMatchObject(locked);
+  }
+  expect(await api.send("GET", "/controller/1/params")).toMatchObject({ status: 200, data: { name } });
+  expect(await api.send("GET", "/controller/1/modeZones")).toMatchObject({ status: 200 });
+  controller.fireState = 0;
+});
+
+test("a controller that is switched off shows it at once", async () => {
+  expect(await api.send("PUT", "/controller/1/state/0")).toMatchObject({
+    messageCode: "CONTROLLER_SWITCH_STATE_OK",
+  });
+  expect(controller.status).toBe("DISACTIVE");
+  await api.send("PUT", "/controller/1/state/active");
+  expect(controller.status).toBe("OFFLINE");
+});
+
+test("a device from another door takes over the name and the rights of the door that it comes to", async () => {
+  const line = { address: "10.0.0.6", port: 1000, connType: "TCP", state: "ACTIVE" };
+  const { id: otherBus } = await models.Converter.table.insert(line);
+  const device = { type: "G1", serial: "200", idOnBus: 4 };
+  const { data: moved } = await models.Controller.add({ ...device, name: "Yard", entityId: 2 }, otherBus);
+  const { id } = moved as { id: number };
+  await models.PassPoint.changeName(id, "Yard");
+  await addConverter(otherBus);
+  expect(manager.converter.workList.get(otherBus)?.controllersManager.listMap.size).toBe(1);
+
+  expect(await api.send("PUT", "/controller/1/replace", { ...device, type: "G2" })).toMatchObject({
+    messageCode: "CONTROLLER_ADD_ERROR_INVALID_DATA",
+  });
+  expect(await api.send("PUT", "/controller/1/replace", { id: 1, ...device, name: "Yard" })).toMatchObject({
+    messageCode: "CONTROLLER_REPLACE_OK",
+  });
+  expect(await models.Controller.table.find()).toMatchObject([
+    {
+      id,
+      serial: "200",
+      name: "Gate",
+      inverseDirection: true,
+      utcTimeZoneId: 3,
+      entityId: 1,
+      converterId: 1,
+    },
+  ]);
+  expect(await models.PassPoint.table.count()).toBe(0);
+  expect(manager.converter.workList.get(otherBus)?.controllersManager.listMap.size).toBe(0);
+  expect([...(manager.converter.workList.get(1)?.controllersManager.listMap.keys() ?? [])]).toEqual([id]);
+  expect(manager.converter.getController(id)?.props.name).toBe("Gate");
+});

@@ -1,0 +1,57 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { describe, expect, test } from "vitest";
+import { sections, TOP_LEVEL_TEXTS } from "./support/packSections.ts";
+
+type Pack = { [key: string]: string | Pack };
+
+const packs = ["en", "ru"].map((name): Pack => JSON.parse(readFileSync(`lang/${name}.json`, "utf8")));
+const [english = {}, russian = {}] = packs;
+
+/** Each text with the path of its key. */
+function texts(pack: Pack): [path: string, text: string][] {
+  return Object.entries(pack).flatMap(([key, value]) =>
+    typeof value === "string"
+      ? [[key, value]]
+      : texts(value).map(([path, text]): [string, string] => [`${key}.${path}`, text]),
+  );
+}
+
+function paths(pack: Pack): string[] {
+  return texts(pack).map(([path]) => path);
+}
+
+test("both packs have the same keys in the same order", () => {
+  expect(paths(russian)).toEqual(paths(english));
+});
+
+test("no text is empty", () => {
+  expect(packs.flatMap(texts).filter(([, text]) => !text.trim())).toEqual([]);
+});
+
+describe("the size of the packs", () => {
+  test.each(Object.keys(english))("%s", (key) => {
+    const value = english[key];
+    if (typeof value === "string") return;
+    const { texts: size = 0, isFinished } = sections[key] ?? {};
+    const count = paths({ [key]: value ?? {} }).length;
+    if (isFinished) expect(count).toBe(size);
+    else expect(count).toBeLessThanOrEqual(size);
+  });
+
+  test("texts outside of any section", () => {
+    const count = Object.values(english).filter((value) => typeof value === "string").length;
+    expect(count).toBeLessThanOrEqual(TOP_LEVEL_TEXTS);
+  });
+});
+
+test("the markup of the pages asks only for texts that exist", () => {
+  const markup = readdirSync("web", { recursive: true, encoding: "utf8" }).filter((name) =>
+    name.endsWith(".html"),
+  );
+  const asked = markup.flatMap((name) => [
+    ...readFileSync(`web/${name}`, "utf8").matchAll(/\{\{lang\.([\w.]+)\}\}/g),
+  ]);
+  expect(asked.length).toBeGreaterThan(0);
+  const known = new Set(paths(english));
+  expect(asked.map(([, path = ""]) => path).filter((path) => !known.has(path))).toEqual([]);
+});

@@ -1,0 +1,222 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { never, Pages, root } from "../support/pages.ts";
+
+const guard = { login: "guard", password: "secret" };
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  const administrator = await pages.server.asRoot();
+  await administrator.send("POST", "/user", {
+    ...guard,
+    role: "security",
+    lang: "ru",
+    shortName: "G".repeat(20),
+  });
+  return () => pages.stop();
+});
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const toast = (text: string) => page.getByText(text, { exact: true }).waitFor();
+const rootElement = (attribute: string) => page.locator("html").getAttribute(attribute);
+
+test("the pages of the frame look right", async () => {
+  await pages.shoot("login", "/login.html");
+  await pages.shoot("index", "/index.html", { login: root });
+  await pages.shoot("index-loading", "/index.html", { login: root, replies: { "GET /mode": never } });
+  await pages.shoot("profile", "/profile.html", { login: guard });
+  await pages.shoot("menu", "/index.html", { login: root }, async (page) => {
+    const toggler = page.locator(".menu-toggler");
+    if (await toggler.isVisible()) await toggler.click();
+    await page.getByRole("button", { name: "Management", exact: true }).click();
+  });
+}, 240_000);
+
+describe("signing in", () => {
+  test("with Enter leads to the start page in the language of the account", async () => {
+    page = await pages.open("/login.html");
+    await page.keyboard.type(guard.login.toUpperCase());
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(guard.password);
+    await page.keyboard.press("Enter");
+    await page.waitForURL("**/index.html");
+    await page.getByText("Охранник").waitFor();
+    expect(await page.locator(".j-system-user-name").textContent()).toBe(`${"G".repeat(15)}...`);
+    await page.goto("/login.html");
+    await page.waitForURL("**/index.html");
+  });
+
+  test("with a wrong password says so and keeps the fields", async () => {
+    page = await pages.open("/login.html");
+    await page.getByLabel("User name").fill("root");
+    await page.getByLabel("Password").fill("wrong");
+    await page.getByRole("button", { name: "Sign in" }).click();
+    await toast("This login will not find in the system or the wrong password");
+    expect(await page.getByLabel("Password").inputValue()).toBe("wrong");
+  });
+});
+
+describe("the menu", () => {
+  const link = (name: string) => page.locator(".frame-top a", { hasText: name });
+
+  test("of the administrator mutes the pages that are still to come", async () => {
+    page = await pages.open("/index.html", { login: root });
+    expect(await link("System Journal").getAttribute("href")).toBeNull();
+    expect(await link("System Journal").getAttribute("aria-disabled")).toBe("true");
+    expect(await link("System users").getAttribute("aria-disabled")).toBe("true");
+    expect(await link("Documentation").getAttribute("target")).toBe("_blank");
+    expect(await link("System monitoring").getAttribute("aria-current")).toBe("page");
+  });
+
+  test("opens by keyboard and by pointing", async () => {
+    page = await pages.open("/index.html", { login: root });
+    const settings = page.getByRole("button", { name: "Settings" });
+    await settings.focus();
+    await page.keyboard.press("Enter");
+    expect(await link("System settings").isVisible()).toBe(true);
+    await page.keyboard.press("Escape");
+    expect(await link("System settings").isVisible()).toBe(false);
+    await settings.hover();
+    await link("System settings").waitFor();
+    await settings.click();
+    expect(await link("System settings").isVisible()).toBe(true);
+    await page.mouse.click(600, 500);
+    await link("System settings").waitFor({ state: "hidden" });
+  });
+
+  test("of a guard has no system users", async () => {
+    page = await pages.open("/index.html", { login: guard });
+    expect(await link("System users").count()).toBe(0);
+    expect(await page.locator("#headerMenuCollapse .nav-item").count()).toBe(4);
+  });
+});
+
+describe("the language", () => {
+  test("is the first of the server where it lacks that of the browser", async () => {
+    page = await pages.open("/login.html", { language: "de" });
+    expect(await rootElement("lang")).toBe("en");
+  });
+
+  test("is kept once it was chosen, and its pack is kept by the browser", async () => {
+    page = await pages.open("/login.html");
+    const reloaded = page.waitForResponse("**/langs/ru");
+    await page.locator("#j-lang-system").selectOption("ru");
+    await reloaded;
+    await page.getByRole("button", { name: "Войти" }).waitFor();
+    await page.goto("/login.html");
+    await page.getByRole("button", { name: "Войти" }).waitFor();
+    const transferred = `performance.getEntriesByName(location.origin + "/langs/ru")[0].transferSize`;
+    expect(await page.evaluate(transferred)).toBeLessThan(2000);
+  });
+});
+
+test("the theme is there before anything is painted, and stays", async () => {
+  page = await pages.open("/index.html", { login: root, theme: "dark" });
+  expect([await rootElement("data-theme"), await rootElement("data-theme-style")]).toEqual(["dark", "blue"]);
+  await page.getByRole("button", { name: "Choosing the topic" }).click();
+  await page.getByText("Activate a bright topic").click();
+  await page.getByText("Green").click();
+  await page.route("**/assets/*.js", never);
+  await page.reload({ waitUntil: "commit" });
+  await expect.poll(() => rootElement("data-theme")).toBe("light");
+  expect(await rootElement("data-theme-style")).toBe("green");
+});
+
+test("the fire button asks, switches and shows what the server says", async () => {
+  page = await pages.open("/index.html", { login: root });
+  const questions: string[] = [];
+  page.on("dialog", (dialog) => {
+    questions.push(dialog.message());
+    void (questions.length === 1 ? dialog.dismiss() : dialog.accept());
+  });
+  const button = (name: string) => page.getByRole("button", { name });
+  await button("Activate fire regime").click();
+  expect(await page.locator("body.fire-mode-lock").count()).toBe(0);
+  await button("Activate fire regime").click();
+  await page.locator("body.fire-mode-lock").waitFor();
+  await button("Deactivate fire mode").click();
+  await button("Activate fire regime").waitFor();
+  expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");
+});
+
+describe("a reply", () => {
+  const mode = "GET /mode";
+
+  test.each([
+    [
+      "that tells of a failure",
+      { code: 500, messageCode: "UNEXPTED_ERROR" },
+      "A system failure has occurred!",
+    ],
+    ["without a message", { code: 404 }, "Error when receiving information regarding the fire!"],
+    ["with an unknown message", { code: 500, messageCode: "NEWS" }, "#NEWS"],
+  ])("%s shows %s", async (_case, reply, text) => {
+    page = await pages.open("/index.html", { login: root, replies: { [mode]: reply } });
+    await toast(text);
+    await page.getByRole("button", { name: "No fire information" }).waitFor();
+  });
+
+  test("that ends the session leads to the login page", async () => {
+    page = await pages.open("/index.html", { login: root });
+    await page.context().clearCookies();
+    await page.waitForURL("**/login.html", { timeout: 8000 });
+  });
+
+  test("of a server that is gone leads there too", async () => {
+    page = await pages.open("/index.html", { login: root });
+    await page.route("**/mode?*", (route) => route.abort("connectionrefused"));
+    await page.waitForURL("**/login.html", { timeout: 8000 });
+  });
+});
+
+describe("the profile", () => {
+  const picture = {
+    name: "me.png",
+    mimeType: "image/png",
+    buffer: Buffer.from(
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+      "base64",
+    ),
+  };
+
+  test("keeps names and picture, and shows them in the header", async () => {
+    page = await pages.open("/profile.html", { login: guard, language: "en" });
+    await page.getByLabel("Short name").fill("<b>Gus</b>");
+    await page.locator('[name="example-file-input-custom"]').setInputFiles(picture);
+    await page.locator('.j-avatar-row img[src^="data:"]').waitFor();
+    await page.locator(".j-change-info").click();
+    await toast("Data on the system user successfully updated");
+    await expect.poll(() => page.locator(".j-system-user-name").textContent()).toBe("<b>Gus</b>");
+    const avatar = page.locator(".j-system-user-avatar");
+    await expect.poll(() => avatar.getAttribute("style")).toContain("uploads/user-avatar");
+    await page.getByRole("button", { name: "Delete" }).click();
+    await expect.poll(() => avatar.getAttribute("style")).toBe("");
+  });
+
+  test("changes the password, unless the two entries differ", async () => {
+    page = await pages.open("/profile.html", { login: guard, language: "en" });
+    await page.getByLabel("Current Password").fill(guard.password);
+    await page.getByLabel("New Password").fill(" next ");
+    await page.getByLabel("Reenter password").fill("other");
+    await page.keyboard.press("Enter");
+    await toast("Passwords do not match");
+    await page.getByLabel("Reenter password").fill("next");
+    await page.keyboard.press("Enter");
+    await toast("The password is successfully changed");
+    expect(await page.getByLabel("New Password").inputValue()).toBe("");
+    expect((await pages.server.browser().logIn(guard.login, "next")).status).toBe(200);
+  });
+
+  test("of the built-in administrator has neither names nor a picture", async () => {
+    page = await pages.open("/profile.html", { login: root });
+    expect(await page.getByLabel("Email address").isVisible()).toBe(true);
+    expect(await page.getByLabel("Full name").isVisible()).toBe(false);
+  });
+});

@@ -1,0 +1,103 @@
+import { rmSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { Pages, root } from "../support/pages.ts";
+import { buildTrialPage } from "../support/trialPage.ts";
+
+let pages: Pages;
+let files: string;
+
+beforeAll(async () => {
+  [pages, files] = await Promise.all([Pages.start(), buildTrialPage()]);
+  return async () => {
+    await pages.stop();
+    rmSync(files, { recursive: true });
+  };
+});
+
+const open = () => pages.open("/trial.html", { login: root, files });
+
+test("the widgets look right", async () => {
+  await pages.shoot("widgets", "/trial.html", { login: root, files }, async (page) => {
+    await page.locator(".ts-control").first().click();
+  });
+  await pages.shoot("date-picker", "/trial.html", { login: root, files }, async (page) => {
+    await page.locator("#moment").click();
+  });
+  await pages.shoot("dialog", "/trial.html", { login: root, files }, async (page) => {
+    await page.locator("#remove").click();
+  });
+  expect(pages.faults).toEqual([]);
+}, 240_000);
+
+describe("a picker", () => {
+  let page: Page;
+  const chosen = (place: number) =>
+    page.locator(".ts-wrapper").nth(place).locator(".item > span").allTextContents();
+
+  beforeEach(async () => {
+    page = await open();
+    return () => page.context().close();
+  });
+
+  test("keeps the choice of all exclusive, by keyboard alone", async () => {
+    expect(await chosen(0)).toEqual(["All"]);
+    await page.locator("#persons-ts-control").focus();
+    await page.keyboard.type("00042");
+    await page.keyboard.press("Enter");
+    expect(await chosen(0)).toEqual(["Person 00042"]);
+    await page.keyboard.press("Backspace");
+    expect(await chosen(0)).toEqual(["All"]);
+  });
+
+  test("draws few options, and fetches only the photos in view", async () => {
+    const photos: string[] = [];
+    page.on("request", (request) => {
+      if (request.url().includes("/employees-avatar/")) photos.push(request.url());
+    });
+    await page.locator(".ts-control").first().click();
+    await expect.poll(() => photos.length).toBeGreaterThan(3);
+    expect(await page.locator(".ts-dropdown").first().locator(".option").count()).toBe(50);
+    expect(photos.length).toBeLessThan(25);
+  });
+
+  test("of a tree offers nothing below a chosen record", async () => {
+    const control = page.locator(".ts-wrapper").nth(1);
+    const options = control.locator(".option");
+    await control.locator(".ts-control").click();
+    expect(await options.count()).toBe(3);
+    await options.filter({ hasText: "Archive" }).click();
+    expect((await chosen(1))[0]).toMatch(/^Office->Archive/);
+    await options.filter({ hasText: "Office" }).first().click();
+    expect(await chosen(1)).toEqual(["Office"]);
+    await control.locator(".remove").click();
+    await control.locator(".ts-control").click();
+    expect(await options.count()).toBe(3);
+  });
+});
+
+test("a dialog takes the focus and gives it back, and its toasts stand above it", async () => {
+  const page = await open();
+  await page.locator("#remove").focus();
+  await page.keyboard.press("Enter");
+  const button = page.locator("#confirm");
+  await page.locator("#word").fill("delete");
+  expect(await button.isDisabled()).toBe(true);
+  await page.locator("#word").fill(" DELETE ");
+  await button.click();
+  await page.getByText("The converter is successfully removed").waitFor();
+  expect(await page.evaluate("document.activeElement.id")).toBe("remove");
+  expect(await page.locator("#removal").isVisible()).toBe(false);
+});
+
+test("fields take what they should", async () => {
+  const page = await open();
+  await page.locator("#card").pressSequentially("0100x6956");
+  expect(await page.locator("#card").inputValue()).toBe("010,06956");
+  await page.getByLabel("Blue").check();
+  expect(await page.locator("#colour").inputValue()).toBe("#45aaf2");
+  await page.locator("#moment").fill("01/02/2025 07:15");
+  await page.keyboard.press("Tab");
+  expect(await page.locator("#moment").inputValue()).toBe("01/02/2025 07:15");
+  expect(pages.faults).toEqual([]);
+});

@@ -1,0 +1,176 @@
+import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { VantelDeviceMangager } from "../src/core/deviceManager.ts";
+import { serveApi } from "./support/api.ts";
+
+/* What happens to a request before and after its route. */
+
+const MEGABYTE = 1024 * 1024;
+
+// The limits are read when the modules load.
+vi.hoisted(() => Object.assign(process.env, { JSON_BODY_LIMIT_MB: "1", UPLOAD_MAX_FILE_SIZE_MB: "1" }));
+
+const door = "/converter/1/controller/2/door";
+const getMode = vi.fn(() => "NORMAL");
+let api: Awaited<ReturnType<typeof serveApi>>;
+
+beforeAll(async () => {
+  api = await serveApi({ DeviceManager: { getMode } as unknown as VantelDeviceMangager });
+  return api.close;
+});
+beforeEach(() => {
+  api.journal.length = 0;
+});
+
+const refused = (status: number, messageCode: string) => ({ status, body: { code: status, messageCode } });
+
+function fileOf(bytes: number): FormData {
+  const form = new FormData();
+  form.append("file", new Blob([new Uint8Array(bytes)]), "file.bin");
+  return form;
+}
+
+describe("without a login", () => {
+  test.each(["/version", "/version/", "/langs"])("%s answers, and leaves no session behind", async (path) => {
+    const { status, headers } = await api.browser().get(path);
+    expect(status).toBe(200);
+    expect(headers.getSetCookie()).toEqual([]);
+  });
+
+  test.each([
+    "/user",
+    "/user/login",
+    "/login/a/b",
+    "/Version",
+    "/versions",
+    "/langs/en/x",
+    "/status",
+    "/uploads/a.png",
+    "/no/such/path",
+  ])("%s is refused", async (path) => {
+    expect(await api.browser().get(path)).toMatchObject(refused(401, "UNAUTH_USER"));
+  });
+
+  test("a browser may ask from every page what it may send", async () => {
+    const { status, headers } = await api.browser().send("OPTIONS", "/user");
+    expect([status, headers.get("access-control-allow-origin")]).toEqual([204, "*"]);
+  });
+
+  test("a route that isn't there is told by its path", async () => {
+    const { status, body } = await api.browser().send("POST", "/register", {});
+    expect(status).toBe(404);
+    expect(body).toEqual({
+      status: "ERORR",
+      code: 404,
+      time: expect.any(Number),
+      message: "Route doesn't found.  /register",
+      meassgeCode: "SYSTEM_ROUTE_NOT_FOUND",
+      method: "POST",
+    });
+  });
+});
+
+test("a login opens a session that no script and no other site gets", async () => {
+  const { headers } = await api.browser().logIn("root", "root password");
+  expect(headers.getSetCookie()).toEqual([
+    expect.stringMatching(/^connect\.sid=[^;]+; Path=\/; HttpOnly; SameSite=Lax$/),
+  ]);
+});
+
+describe("a body", () => {
+  const body = { text: "x".repeat(200_000) };
+
+  test("of more than 100 kB is read only after the login", async () => {
+    expect(await api.browser().send("POST", "/login", body)).toMatchObject({
+      status: 413,
+      body: { messageCode: "REQUEST_BODY_ERROR", data: { type: "entity.too.large", limit: 102_400 } },
+    });
+    expect(await api.root.send("PUT", "/change-language", body)).not.toMatchObject({ status: 413 });
+    const long = { text: "x".repeat(MEGABYTE) };
+    expect(await api.root.send("PUT", "/change-language", long)).toMatchObject(
+      refused(413, "REQUEST_BODY_ERROR"),
+    );
+  });
+
+  test("that is no JSON is refused", async () => {
+    expect(await api.browser().send("POST", "/login", "{")).toMatchObject(refused(400, "REQUEST_BODY_ERROR"));
+  });
+
+  test("with a file is read only after the login, up to the limit", async () => {
+    const upload = fileOf(MEGABYTE + 1);
+    expect(await api.browser().send("POST", "/login", upload)).toMatchObject({ status: 404 });
+    expect(await api.root.send("PUT", "/change-language", upload)).toMatchObject(
+      refused(413, "REQUEST_BODY_ERROR"),
+    );
+    expect(await api.root.send("PUT", "/change-language", fileOf(MEGABYTE))).not.toMatchObject({
+      status: 413,
+    });
+  });
+});
+
+test("the journal names the client that a proxy on this machine serves", async () => {
+  const headers = { "x-forwarded-for": "6.6.6.6, 10.0.0.9" };
+  await api.browser().send("POST", "/login", { login: "nobody", password: "x" }, headers);
+  expect(api.journal).toMatchObject([{ messageKey: "LOGIN_ERROR_NOT_FOUND_INCORRECT", ip: "10.0.0.9" }]);
+});
+
+test("in a fire no door is commanded, and the journal tells who tried", async () => {
+  getMode.mockReturnValueOnce("FIRE");
+  const { status, body } = await api.root.send("POST", `${door}/`, "no JSON, and never read");
+  expect(status).toBe(423);
+  expect(body).toMatchObject({ messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } });
+  expect(api.journal).toMatchObject([
+    {
+      ...{ module: "APP", subModule: "FIRE_MODE_LOCK", user: "root", facility: "WARN" },
+      message: `Fire mode is active: equipment control from the application is locked. REQUEST: [POST ${door}/]`,
+    },
+  ]);
+});
+
+describe("a failure", () => {
+  const failure = Object.assign(new Error("the text"), { sql: "UPDATE", parameters: ["$2a$06$hash"] });
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+
+  test.each([
+    ["of the system", Object.assign(failure, { code: "ENOENT" }), 500, {}],
+    [
+      "within a reply",
+      { code: 409, data: { results: [{ data: failure }] } },
+      409,
+      { results: [{ data: {} }] },
+    ],
+    ["of the reply itself", { code: 200, data: circular }, 500, undefined],
+  ])("%s stays inside", async (_name, passed, status, data) => {
+    const printed = vi.spyOn(console, "log").mockImplementation(() => {});
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    getMode.mockImplementationOnce(() => {
+      throw passed;
+    });
+    const reply = await api.root.send("POST", door);
+    const log = printed.mock.calls.join("\n");
+    vi.restoreAllMocks();
+    expect(reply.status).toBe(status);
+    if (data) expect(reply.body).toEqual("data" in passed ? { ...passed, data } : data);
+    expect(JSON.stringify(reply.body)).not.toMatch(/hash|UPDATE|\.ts/);
+    expect(log).not.toContain("hash");
+    if (data) expect(log).toMatch(/Error: the text\n +at .*pipeline\.test\.ts/);
+  });
+});
+
+test("a code that is no HTTP status gives 500", async () => {
+  getMode.mockImplementationOnce(() => {
+    throw { code: 1000, message: "device" };
+  });
+  expect(await api.root.send("POST", door)).toMatchObject({ status: 500, body: { message: "device" } });
+});
+
+test("the status page needs nothing from other hosts", async () => {
+  const { status, body } = await api.root.get("/status");
+  expect(status).toBe(200);
+  expect(body).toContain("Uptime");
+  expect(body).not.toMatch(/https?:|<script|<link/);
+});
+
+test("a path that the role doesn't name is forbidden, also when there is no such route", async () => {
+  expect(await api.root.get("/no/such/path")).toMatchObject(refused(403, "FORBIDDEN"));
+});

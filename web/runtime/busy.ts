@@ -1,0 +1,43 @@
+/**
+ * Marks a button whose request is under way. It takes no clicks meanwhile, but keeps the focus, which it would lose by
+ * being disabled, and leaves `disabled` to whoever draws it.
+ */
+export function buttonLoader(button: HTMLElement, action: "start" | "stop"): void {
+  button.classList.toggle("btn-loading", action === "start");
+  markUnavailable(button);
+}
+
+/** Switches a control off or on. One that has the focus would lose it by being disabled: it only takes no clicks. */
+export function switchOff(control: HTMLButtonElement | HTMLInputElement, isOff: boolean): void {
+  control.disabled = isOff && !control.matches(":focus");
+  control.classList.toggle("disabled", isOff);
+  markUnavailable(control);
+}
+
+function markUnavailable(control: HTMLElement): void {
+  control.ariaDisabled = control.matches(".btn-loading, .disabled") ? "true" : null;
+}
+
+/** Dims a box whose content is being loaded. */
+export function boxLoader(box: Element, action: "start" | "stop"): void {
+  for (const dimmer of box.querySelectorAll(".dimmer")) dimmer.classList.toggle("active", action === "start");
+}
+
+/** Runs one request of a button at a time, with its busy mark. */
+export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
+  buttonLoader(button, "start");
+  try {
+    return await work();
+  } finally {
+    buttonLoader(button, "stop");
+  }
+}
+
+export function startBusyButtons(): void {
+  const swallow = (event: Event) => {
+    if (!(event.target as Element).closest('[aria-disabled="true"]')) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("click", swallow, { capture: true });
+}

@@ -1,0 +1,56 @@
+import { buttonLoader } from "./busy.ts";
+import { LANG_FILE } from "./language.ts";
+import { QueryAjax } from "./requests.ts";
+
+const POLL_MS = 5000;
+
+/** For a dictionary older than the questions. */
+const questions = {
+  confirmActivateFire: "Активировать режим пожара? Все двери и турникеты будут разблокированы.",
+  confirmDeactivateFire: "Деактивировать режим пожара? Двери и турникеты вернутся к обычной работе.",
+};
+
+/** True while the server last said that there is a fire; undefined before it has said anything. */
+export let FIRE_MODE_LOCK: boolean | undefined;
+
+let mode: "NORMAL" | "FIRE" = "NORMAL";
+
+export function startFireMode(): void {
+  const button = document.querySelector<HTMLElement>("#j-btn-fire");
+  if (!button) return;
+  button.addEventListener("click", () => void switchMode(button));
+  buttonLoader(button, "start");
+  void showMode(button);
+  setInterval(() => void showMode(button), POLL_MS);
+}
+
+async function showMode(button: HTMLElement): Promise<void> {
+  const { ok, reply } = await QueryAjax<{ mode: typeof mode }>({
+    url: "mode",
+    method: "GET",
+    defaultMessage: "MESSAGE_GET_ERROR_FIRE",
+  });
+  mode = (ok && reply.data?.mode) || "NORMAL";
+  const isFire = mode === "FIRE";
+  if (ok) {
+    FIRE_MODE_LOCK = isFire;
+    document.body.classList.toggle("fire-mode-lock", isFire);
+  }
+  const { activeFire, deactivateFire, noInfoFire } = LANG_FILE;
+  button.ariaLabel = ok ? (isFire ? deactivateFire : activeFire) : noInfoFire;
+  button.dataset.state = ok ? mode : "UNKNOWN";
+  buttonLoader(button, "stop");
+}
+
+async function switchMode(button: HTMLElement): Promise<void> {
+  const key = mode === "NORMAL" ? "confirmActivateFire" : "confirmDeactivateFire";
+  if (!confirm(LANG_FILE[key] ?? questions[key])) return;
+  buttonLoader(button, "start");
+  await QueryAjax({
+    url: "mode",
+    method: "POST",
+    data: { mode: mode === "NORMAL" ? "FIRE" : "NORMAL" },
+    defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
+  });
+  await showMode(button);
+}

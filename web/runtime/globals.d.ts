@@ -1,0 +1,2 @@
+/** The addresses of the pages that were built. */
+declare const PAGES: readonly string[];

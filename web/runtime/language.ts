@@ -1,0 +1,85 @@
+import type en from "../../lang/en.json";
+import { readCookie, writeCookie } from "./cookies.ts";
+import { fillTemplate } from "./template.ts";
+
+export type Dictionary = typeof en;
+
+/** The dictionary as the server sent it. A pack of another make may lack texts. */
+export let LANG_FILE = {} as Dictionary;
+export let LANG_SYSTEM = globalThis.navigator?.language.split("-")[0] || "ru";
+export let LANG_IN_SYSTEM = ["ru", "en"];
+/** For dates, date pickers and calendars. */
+export let LOCALIZATION_LANG = "en-gb";
+
+const CHANGE_TIMEOUT_MS = 10_000;
+
+/** The text under a key that comes from data, such as a status. */
+export function textUnder(section: object | undefined, key: unknown): string | undefined {
+  const name = String(key);
+  return section && Object.hasOwn(section, name) ? section[name as never] : undefined;
+}
+
+export function startLanguageSelect(): void {
+  document.addEventListener("change", ({ target }) => {
+    if (target === select()) void changeLanguage((target as HTMLSelectElement).value);
+  });
+}
+
+/** Chooses the language of the page and fills in its texts. */
+export async function loadLanguage(): Promise<void> {
+  const offered = await load<string[]>("/langs/");
+  if (offered?.length) {
+    LANG_IN_SYSTEM = offered;
+    select()?.replaceChildren(...offered.map((code) => new Option(code.toUpperCase(), code)));
+  }
+  LANG_SYSTEM = chosenLanguage(LANG_IN_SYSTEM, readCookie("lang"), LANG_SYSTEM);
+  LOCALIZATION_LANG = LANG_SYSTEM === "en" ? "en-gb" : LANG_SYSTEM;
+  LANG_FILE = await load<Dictionary>(`/langs/${LANG_SYSTEM}`);
+  document.documentElement.lang = LANG_SYSTEM;
+  fillTemplate(document.body, LANG_FILE);
+  const languages = select();
+  if (languages) languages.value = LANG_SYSTEM;
+}
+
+export function chosenLanguage(
+  offered: readonly string[],
+  cookie: string | undefined,
+  ofBrowser: string,
+): string {
+  return [cookie, ofBrowser].find((code) => code && offered.includes(code)) ?? offered[0] ?? ofBrowser;
+}
+
+/** Turns to the first language of the server when it has no pack for this one. */
+export function checkLangInSystem(code: string): void {
+  if (LANG_IN_SYSTEM.includes(code)) return;
+  LANG_SYSTEM = LANG_IN_SYSTEM[0] ?? LANG_SYSTEM;
+  void storeLanguage(LANG_SYSTEM);
+}
+
+/** Each language has its address, so that the browser may keep it; no other request of the pages is cached. */
+async function load<T>(path: string): Promise<T> {
+  const { data }: { data: T } = await (await fetch(path)).json();
+  return data;
+}
+
+/** The next page finds the choice in the cookie, also where nobody is signed in. */
+async function changeLanguage(code: string): Promise<void> {
+  document.documentElement.lang = code;
+  await storeLanguage(code);
+  writeCookie("lang", code);
+  location.reload();
+}
+
+async function storeLanguage(lang: string): Promise<void> {
+  const request = {
+    method: "PUT",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ lang }),
+    signal: AbortSignal.timeout(CHANGE_TIMEOUT_MS),
+  };
+  await fetch("/change-language", request).catch(() => undefined);
+}
+
+function select(): HTMLSelectElement | null {
+  return document.querySelector("#j-lang-system");
+}

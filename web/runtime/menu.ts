@@ -1,0 +1,92 @@
+import { QueryAjax } from "./requests.ts";
+
+export interface MenuEntry {
+  /** Markup of one icon. */
+  icon?: string;
+  href?: string;
+  newWindow?: boolean;
+  /** Addresses by the keys of their labels. */
+  sub?: Record<string, string>;
+}
+
+export interface RoleMenu {
+  name: string;
+  /** Entries by the keys of their labels. */
+  menu: Record<string, MenuEntry>;
+}
+
+/** What the role of the user may open. */
+export let ROLE_MENU: RoleMenu | undefined;
+
+/** Builds the menu out of clones of the two items in its template. */
+export async function buildMenu(box: Element): Promise<void> {
+  const prototypes = {
+    group: take(box, "j-menu-btn-dropdown"),
+    link: take(box, "j-menu-btn"),
+  };
+  const { reply } = await QueryAjax<RoleMenu>({ url: "user/menu", method: "GET" });
+  ROLE_MENU = reply?.data ?? undefined;
+  for (const [key, entry] of Object.entries(ROLE_MENU?.menu ?? {})) {
+    const item = (entry.sub ? prototypes.group : prototypes.link).cloneNode(true) as Element;
+    const heading = item.querySelector(".nav-link");
+    if (heading) label(heading, key, entry.icon);
+    if (!entry.sub) pointTo(heading as HTMLAnchorElement, entry);
+    const sample = item.querySelector(".dropdown-item");
+    const links = Object.entries(entry.sub ?? {}).map(([subKey, href]) => {
+      const link = sample?.cloneNode() as HTMLAnchorElement;
+      label(link, subKey);
+      pointTo(link, { href });
+      return link;
+    });
+    sample?.replaceWith(...links);
+    box.firstElementChild?.append(item);
+  }
+  markCurrent(box);
+}
+
+/** Whether an address leads to a page of this build. */
+export function isPage(href: string): boolean {
+  return PAGES.includes(pathOf(href));
+}
+
+/** A page that is still to come is shown, but can't be followed. */
+export function muteMissingPage(link: HTMLAnchorElement): void {
+  const href = link.getAttribute("href") ?? "";
+  if (!href.endsWith(".html") || isPage(href)) return;
+  link.removeAttribute("href");
+  link.ariaDisabled = "true";
+  link.classList.add("disabled");
+}
+
+function take(box: Element, name: string): Element {
+  const prototype = box.querySelector(`.${name}`) ?? document.createElement("li");
+  prototype.remove();
+  prototype.classList.remove(name);
+  return prototype;
+}
+
+/** The icon is markup of the server; the text is filled in with all others of the page. */
+function label(element: Element, key: string, icon = ""): void {
+  element.innerHTML = icon;
+  element.append(`{{lang.nav.${key}}}`);
+}
+
+function pointTo(link: HTMLAnchorElement, { href = "#", newWindow }: MenuEntry): void {
+  link.href = href;
+  if (newWindow) Object.assign(link, { target: "_blank", rel: "noopener" });
+  muteMissingPage(link);
+}
+
+function markCurrent(box: Element): void {
+  const here = pathOf(location.pathname);
+  const current = [...box.querySelectorAll("a[href]")].find(
+    (link) => pathOf(link.getAttribute("href") ?? "") === here,
+  );
+  current?.classList.add("active");
+  current?.setAttribute("aria-current", "page");
+  current?.closest(".nav-item")?.querySelector(".nav-link")?.classList.add("active");
+}
+
+function pathOf(address: string): string {
+  return `/${address.split("/").at(-1)}`;
+}

@@ -1,0 +1,69 @@
+import "./styles/index.css";
+import { startBusyButtons } from "./busy.ts";
+import { startCards } from "./cards.ts";
+import { startDialogs } from "./dialogs.ts";
+import { startDropdowns } from "./dropdowns.ts";
+import { startFireMode } from "./fireMode.ts";
+import { loadLanguage, startLanguageSelect } from "./language.ts";
+import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
+import { startToasts } from "./messages.ts";
+import { startRequests } from "./requests.ts";
+import { getSystemSettings } from "./settings.ts";
+import { startSwatches } from "./swatches.ts";
+import { startTheme } from "./theme.ts";
+import { startTips } from "./tips.ts";
+import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
+
+const SPINNER_MS = 500;
+const ADMINISTRATOR = "administrator";
+
+document.body.classList.remove("no-js");
+startRequests();
+startToasts();
+startBusyButtons();
+startDialogs();
+startCards();
+startTips();
+startSwatches();
+startLanguageSelect();
+void start();
+
+/** Every script of the page waits for "lang-ready": then settings, header, menu and texts are in place. */
+async function start(): Promise<void> {
+  const header = document.querySelector("#header-box");
+  const menu = document.querySelector("#headerMenuCollapse");
+  if (header && menu) {
+    await Promise.all([getSystemSettings(), fetchInto(header, "header-container"), loadMenu(menu)]);
+    finishHeader(header);
+  }
+  document.dispatchEvent(new Event("header-box-ready"));
+  await loadLanguage();
+  document.dispatchEvent(new Event("lang-ready"));
+}
+
+document.addEventListener("lang-ready", () => {
+  startTheme();
+  startDropdowns();
+  startFireMode();
+  void getAuthorizedUserInfo().then(getVersionInfo);
+  const thisYear = document.querySelector(".j-notice-year");
+  if (thisYear) thisYear.textContent = `-${new Date().getFullYear()}`;
+  setTimeout(() => document.querySelector("#fakeLoader")?.setAttribute("hidden", ""), SPINNER_MS);
+});
+
+async function loadMenu(box: Element): Promise<void> {
+  if (await fetchInto(box, "menu-container")) await buildMenu(box);
+}
+
+/** A template that doesn't arrive leaves its box empty. */
+async function fetchInto(box: Element, template: string): Promise<boolean> {
+  const reply = await fetch(`/html-model/${template}.html`).catch(() => undefined);
+  if (!reply?.ok) return false;
+  box.innerHTML = await reply.text();
+  return true;
+}
+
+function finishHeader(header: Element): void {
+  if (ROLE_MENU?.name !== ADMINISTRATOR) header.querySelector('a[href="/system-users.html"]')?.remove();
+  for (const link of header.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
+}

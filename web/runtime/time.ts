@@ -1,0 +1,67 @@
+/*
+ * Three kinds of time meet in the pages:
+ * - an instant, in epoch milliseconds, is shown in the browser's time zone;
+ * - a door time is the wall clock at the site, written as if it were UTC, and is shown as it stands;
+ * - a time of day counts the milliseconds since midnight.
+ */
+import { LOCALIZATION_LANG } from "./language.ts";
+
+export const HOURS_IN_DAY = 24;
+export const MINUTE_IN_HOURS = 60;
+export const SECONDS_IN_MINUTE = 60;
+export const MILLISECONDS_IN_SECOND = 1000;
+export const MILLISECONDS_IN_DAY =
+  HOURS_IN_DAY * MINUTE_IN_HOURS * SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
+
+const MILLISECONDS_IN_MINUTE = SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
+const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
+
+/** The date and the time with seconds, such as "12/03/2025 10:30:05". */
+export function instantText(instant: number): string {
+  return format(instant, undefined);
+}
+
+/** The same of a door time, if wanted with milliseconds. */
+export function doorTimeText(doorTime: number, withMilliseconds = false): string {
+  return format(doorTime, "UTC", withMilliseconds ? 3 : undefined);
+}
+
+/** What the site's clock shows at an instant, as far as this browser knows. */
+export function doorTimeOf(instant: number): number {
+  return instant - new Date(instant).getTimezoneOffset() * MILLISECONDS_IN_MINUTE;
+}
+
+/** "08:05" */
+export function timeOfDayText(timeOfDay: number): string {
+  const two = (count: number) => String(Math.floor(count)).padStart(2, "0");
+  return `${two(timeOfDay / MILLISECONDS_IN_HOUR)}:${two((timeOfDay % MILLISECONDS_IN_HOUR) / MILLISECONDS_IN_MINUTE)}`;
+}
+
+/** Whole minutes, out of "08:05". */
+export function timeOfDay(text: string): number {
+  const [hours = 0, minutes = 0] = text.split(":").map(Number);
+  return hours * MILLISECONDS_IN_HOUR + minutes * MILLISECONDS_IN_MINUTE;
+}
+
+function format(time: number, timeZone: string | undefined, fractionalSecondDigits?: 3): string {
+  const date = formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
+  const clock = formatter({
+    timeZone,
+    hour: "2-digit",
+    minute: "2-digit",
+    second: "2-digit",
+    fractionalSecondDigits,
+    hourCycle: "h23",
+  });
+  return `${date.format(time)} ${clock.format(time)}`;
+}
+
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+/** Making one takes a thousand times longer than using it. */
+function formatter(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = LOCALIZATION_LANG + JSON.stringify(options);
+  const made = formatters.get(key) ?? new Intl.DateTimeFormat(LOCALIZATION_LANG, options);
+  formatters.set(key, made);
+  return made;
+}

@@ -1,0 +1,53 @@
+import { LANG_FILE, textUnder } from "./language.ts";
+import { QueryAjax, type Reply } from "./requests.ts";
+import { trunc } from "./text.ts";
+
+const NAME_LENGTH = 15;
+
+/** The signed-in account. Each member is null when it is empty. */
+export interface SignedInUser {
+  user: string | null;
+  fullName: string | null;
+  shortName: string | null;
+  email: string | null;
+  imgDist: string | null;
+  role: string | null;
+}
+
+/** Fills in who is signed in, in the header. */
+export async function getAuthorizedUserInfo(): Promise<void> {
+  const { ok, reply } = await QueryAjax<SignedInUser>({ url: "user", method: "GET", isQuiet: true });
+  if (!ok || !reply.data) return;
+  const { user, fullName, shortName, imgDist, role } = reply.data;
+  write(".j-system-user-name", trunc(shortName || fullName || user || "", NAME_LENGTH));
+  const roles = LANG_FILE.systemUser?.managementUser?.role;
+  write(".j-system-user-role", role ? (textUnder(roles, role) ?? "-") : "");
+  const avatar = document.querySelector<HTMLElement>(".j-system-user-avatar");
+  if (avatar) avatar.style.backgroundImage = imgDist ? `url("${encodeURI(imgDist)}")` : "";
+}
+
+/** Fills in the version, in the footer. */
+export async function getVersionInfo(): Promise<void> {
+  const { ok, reply } = await QueryAjax<{ version: string; snapshot: string }>({
+    url: "version",
+    method: "GET",
+    isQuiet: true,
+  });
+  const link = document.querySelector<HTMLElement>("#version-program-j");
+  if (!ok || !link) return;
+  link.textContent = reply.data ? `v${reply.data.version}` : "version";
+  link.title = reply.data?.snapshot ?? "";
+}
+
+/** The answer to whether somebody is signed in already. */
+export async function redirectAuthorizedUserToIndex(
+  callback: (reply: Reply<SignedInUser> | false) => void,
+): Promise<void> {
+  const { ok, reply } = await QueryAjax<SignedInUser>({ url: "user", method: "GET", isQuiet: true });
+  callback(ok && reply);
+}
+
+function write(selector: string, text: string): void {
+  const element = document.querySelector(selector);
+  if (element) element.textContent = text;
+}

@@ -1,0 +1,196 @@
+import { html, render } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
+import { whileBusy } from "../../../runtime/busy.ts";
+import { find } from "../../../runtime/dom.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
+import { QueryAjax } from "../../../runtime/requests.ts";
+import { off } from "../../../widgets/off.ts";
+import { openings, showView } from "../page.ts";
+import { controllerColumns } from "./columns.ts";
+import { OpenTheDoor } from "./doors.ts";
+import { controllers, RefreshController } from "./list.ts";
+import { ClearControllerMemory, OpenImportControllerDataModalById } from "./memory.ts";
+import { allowSavingModeZones, ClearingModeZonesController, loadModeZones } from "./modeZones.ts";
+import { type ControllerRecord, isReady, tintOf } from "./record.ts";
+import { type ControllerParameters, hasFreshLockTimes, settingsFields, typedSettings } from "./settings.ts";
+
+/** Reading the lock times waits for its turn on the bus. */
+const OPENING_TIMEOUT_MS = 15_000;
+/** Saving puts two commands into the queue, and the server gives each of them ten seconds. */
+const SAVING_TIMEOUT_MS = 22_000;
+
+/** The columns of the list that stand in the head of the card. */
+const headColumns = ["status", "converterName", "serial", "controllerName", "identifier", "door"];
+
+interface Card {
+  /** False once the user has gone elsewhere. */
+  isOpen: () => boolean;
+  /** The record of the row from which the card was opened. */
+  controller: ControllerRecord;
+  /** What the settings show. */
+  parameters: ControllerParameters;
+  /** What the list says of the controller now. */
+  now: ControllerRecord;
+  isReadingLockTimes?: boolean;
+  /** Gets the focus back. */
+  opener: HTMLElement;
+}
+
+const box = find(".j-controller-card");
+const head = find(".j-controller-info", box);
+const settings = find(".j-controller-settings", box);
+
+let card: Card | undefined;
+
+export function startCard(): void {
+  controllers.onClick("j-btn-info", GetControllerInfo);
+  controllers.onDraw = RefreshControllerInfo;
+}
+
+/** Opens the card of a controller. Of several that were asked for only the last one counts. */
+async function GetControllerInfo(controller: ControllerRecord, opener: HTMLElement): Promise<void> {
+  const isOpen = openings.open();
+  ClearingModeZonesController();
+  void loadModeZones(controller.id, isOpen).then(draw);
+  const parameters = await controllers.hold(() => whileBusy(opener, () => ask(controller.id)));
+  if (!parameters || !isOpen()) return;
+  card = { isOpen, controller, parameters, now: parameters, opener };
+  box.dataset.controllerId = String(controller.id);
+  draw();
+  showView("card");
+  find(".j-card-back", box).focus();
+}
+
+function HideInfoController(): void {
+  showView("controllers");
+  card?.opener.focus();
+}
+
+/** Shows in the head of the card what the list, which goes on behind it, has just learnt. */
+function RefreshControllerInfo(): void {
+  if (!card?.isOpen()) return;
+  const { id } = card.controller;
+  const now = controllers.rows.find((row) => row.id === id && row.inSystem);
+  if (!now) return;
+  card.now = now;
+  draw();
+  if (isReady(now) && !hasFreshLockTimes(card.parameters)) void readLockTimes(card);
+}
+
+/** The controller was out of reach when the card was opened. All else that the settings show stays. */
+async function readLockTimes(opened: Card): Promise<void> {
+  if (opened.isReadingLockTimes) return;
+  opened.isReadingLockTimes = true;
+  const fresh = await ask(opened.controller.id);
+  opened.isReadingLockTimes = false;
+  if (!fresh || !hasFreshLockTimes(fresh)) return;
+  const { lockTimeParams } = fresh;
+  opened.parameters = { ...opened.parameters, lockTimeParams, lockTimeParamsStale: false };
+  draw();
+}
+
+async function ask(id: number): Promise<ControllerParameters | null | undefined> {
+  const { ok, reply } = await QueryAjax<ControllerParameters>({
+    url: `controller/${id}/params`,
+    method: "GET",
+    timeout: OPENING_TIMEOUT_MS,
+  });
+  return ok ? reply.data : undefined;
+}
+
+async function EditInformationController(event: SubmitEvent): Promise<void> {
+  event.preventDefault();
+  const saved = card;
+  const changes = saved && typedSettings(settings, saved.parameters);
+  if (!changes) return;
+  await whileBusy(find(".j-save-settings", settings), async () => {
+    const { ok, reply } = await QueryAjax<Partial<ControllerParameters>>({
+      url: `controller/${saved.controller.id}/params`,
+      method: "PUT",
+      data: { ...saved.controller, ...changes },
+      timeout: SAVING_TIMEOUT_MS,
+    });
+    if (!ok) return;
+    // The server stores the rest also when the controller hasn't taken its part.
+    if (!reply.data?.lockTimeParams) {
+      ShowMessage("error", "PUT_CONTROLLER_PARAMS_ERROR");
+      return;
+    }
+    ShowMessage("success", reply.messageCode, "ok");
+    if (saved.isOpen()) HideInfoController();
+    await RefreshController();
+  });
+}
+
+function draw(): void {
+  if (!card) return;
+  const { parameters, now } = card;
+  render(headTemplate(card), head);
+  const template = html`
+    <header class="card-head"><h2 class="card-title">${LANG_FILE.controllers.settings}</h2></header>
+    <form novalidate @submit=${EditInformationController}>
+      <div class="settings-lines">${settingsFields(parameters, now)}</div>
+      <footer class="card-foot">
+        <button
+          class="btn btn-primary j-save-settings"
+          type="submit"
+          ?disabled=${!isReady(now) || !hasFreshLockTimes(parameters)}
+        >${LANG_FILE.save}</button>
+      </footer>
+    </form>
+  `;
+  // Another opening starts with fields of its own.
+  render(keyed(card.isOpen, template), settings);
+  find(".j-controller-mode-zones", box).hidden = !parameters.subFlags?.hasBlockMode;
+  allowSavingModeZones(isReady(now));
+}
+
+function headTemplate({ controller, now }: Card) {
+  const { editControllers, back, controllers: texts } = LANG_FILE;
+  const { id, serial } = controller;
+  const columns = headColumns.flatMap((name) => controllerColumns().filter((column) => column.name === name));
+  const openDoor = ({ target }: Event) => {
+    const button = (target as Element).closest<HTMLButtonElement>(".j-btn-door");
+    if (button) void OpenTheDoor(now, button);
+  };
+  return html`
+    <header class="card-head">
+      <h2 class="card-title">${editControllers} #${id}</h2>
+      <button class="btn j-card-back" type="button" @click=${HideInfoController}>
+        <i class="fe fe-arrow-left"></i>${back}
+      </button>
+      <button
+        class="btn j-import"
+        type="button"
+        data-tip=${texts.importDataHint}
+        @click=${() => OpenImportControllerDataModalById(id, serial)}
+        ${off(!isReady(now))}
+      >
+        <i class="fe fe-download"></i>${texts.importData}
+      </button>
+      <button
+        class="btn j-clear-memory"
+        type="button"
+        data-tip=${texts.clearMemoryHint}
+        @click=${({ currentTarget }: Event) => ClearControllerMemory(id, currentTarget as HTMLElement)}
+        ${off(!isReady(now))}
+      >
+        <i class="fe fe-trash"></i>${texts.clearMemory}
+      </button>
+    </header>
+    <table class="table paged-table">
+      <thead>
+        <tr>${columns.map(({ title, class: name = "" }) => html`<th class=${name}>${title}</th>`)}</tr>
+      </thead>
+      <tbody @click=${openDoor}>
+        <tr class=${tintOf(now)} data-id=${id}>
+          ${columns.map(
+            ({ title, class: name = "", cell }) =>
+              html`<td class=${name} data-title=${title}>${cell(now, 0)}</td>`,
+          )}
+        </tr>
+      </tbody>
+    </table>
+  `;
+}

@@ -1,0 +1,86 @@
+import { whileBusy } from "../../../runtime/busy.ts";
+import { find } from "../../../runtime/dom.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
+import { QueryAjax } from "../../../runtime/requests.ts";
+import { doorTimeText } from "../../../runtime/time.ts";
+import { PagedTable } from "../../../widgets/table.ts";
+import { openings, showView } from "../page.ts";
+import { controllers } from "./list.ts";
+import type { ControllerRecord } from "./record.ts";
+
+/** An event as it was read out of the controller. */
+interface StoredEvent {
+  id: number;
+  time: number;
+  type: string;
+  direction: number;
+  code: string;
+}
+
+interface History {
+  controllerId: number;
+  table: PagedTable<StoredEvent>;
+  /** Gets the focus back. */
+  opener: HTMLElement;
+}
+
+const box = find(".j-controller-history");
+const refreshButton = find(".j-refresh", box);
+const backButton = find(".j-history-back", box);
+const clearButton = find(".j-history-clear", box);
+
+let history: History | undefined;
+
+export function startHistory(): void {
+  controllers.onClick("j-btn-history", OpenHistoryControllers);
+  backButton.addEventListener("click", HideHistoryController);
+  refreshButton.addEventListener("click", RefreshControllerEvents);
+  clearButton.addEventListener("click", ClearingHistoryController);
+}
+
+/** Shows the events of a controller once they have come. */
+async function OpenHistoryControllers({ id }: ControllerRecord, opener: HTMLElement): Promise<void> {
+  const isWanted = openings.open();
+  const { time, type, source, code } = LANG_FILE.controllers.history;
+  history?.table.remove();
+  const table = new PagedTable<StoredEvent>(find(".j-table", box), {
+    columns: [
+      { name: "time", title: time, cell: (event) => doorTimeText(event.time, true) },
+      { name: "type", title: type, cell: (event) => event.type },
+      { name: "direction", title: source, cell: (event) => event.direction },
+      { name: "code", title: code, cell: (event) => event.code },
+    ],
+    key: (event) => event.id,
+    order: [0, "desc"],
+    length: 100,
+    failure: "CONTROLLER_PULL_EVENT_ERROR",
+    refreshButton,
+  });
+  history = { controllerId: id, table, opener };
+  const isLoaded = await whileBusy(opener, () => table.open(`controller/${id}/events`));
+  if (!isLoaded || !isWanted()) return;
+  showView("history");
+  backButton.focus();
+}
+
+function HideHistoryController(): void {
+  showView("controllers");
+  history?.opener.focus();
+}
+
+function RefreshControllerEvents(): void {
+  void history?.table.reload();
+}
+
+function ClearingHistoryController(): Promise<void> {
+  return whileBusy(clearButton, async () => {
+    const { ok, reply } = await QueryAjax({
+      url: `controller/${history?.controllerId}/events`,
+      method: "DELETE",
+    });
+    if (!ok) return;
+    ShowMessage("success", reply.messageCode, "ok");
+    await history?.table.reload();
+  });
+}

@@ -1,0 +1,177 @@
+import { html, nothing } from "lit-html";
+import { markField } from "../../../runtime/forms.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { trunc } from "../../../runtime/text.ts";
+import { doorTimeText, instantText } from "../../../runtime/time.ts";
+import { helpMark } from "../../../widgets/help.ts";
+import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
+import { blockModeSelect } from "./blockModes.ts";
+import { lockTime } from "./lockTime.ts";
+import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
+
+const DEFAULT_ZONE = 1;
+
+/** Seconds, with one decimal. */
+type LockTimes = Record<(typeof lockTimeNames)[number], number>;
+
+const lockTimeNames = ["lockOpenTime", "waitForOpenTime", "waitForLoseTime"] as const;
+
+const statusLooks: Record<string, string> = {
+  ONLINE: "is-good",
+  OFFLINE: "is-warning",
+  WAIT_REPAIR: "is-warning",
+  DISACTIVE: "is-muted",
+  ERROR: "is-bad",
+};
+const stateLooks: Record<string, string> = { ACTIVE: "is-good", DISACTIVE: "is-bad" };
+
+/** What the server tells of one controller. */
+export interface ControllerParameters extends ControllerRecord {
+  lastConnected?: number;
+  eventMemorySize?: number | null;
+  eventQty?: number | null;
+  isInverseDirection?: boolean | null;
+  /** The controller keeps the time of the system rather than that of a zone of its own. */
+  activeGeneralTime?: boolean | number | null;
+  utcTimeZoneId?: number | null;
+  lockTimeParams?: LockTimes;
+  /** The lock times are those of an earlier reading. */
+  lockTimeParamsStale?: boolean;
+}
+
+/** Only times that the controller has just told may be written back into it. */
+export function hasFreshLockTimes({ lockTimeParams, lockTimeParamsStale }: ControllerParameters): boolean {
+  return lockTimeParams !== undefined && !lockTimeParamsStale;
+}
+
+/** One line for each setting. What can be changed keeps what was typed, however often the rest is drawn anew. */
+export function settingsFields(parameters: ControllerParameters, now: ControllerRecord) {
+  const { controllers, name, status, state, deviceTime, timezone, converter, desc } = LANG_FILE;
+  const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, lastConnected } = parameters;
+  const { subFlags, modes, time, lockTimeParams } = parameters;
+  const busyText = GetControllerBusyText(now.busy);
+  const areTimesFresh = hasFreshLockTimes(parameters);
+  const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
+  const lockTimeField = (label: string, key: keyof LockTimes) =>
+    field(
+      label,
+      html`
+        <input
+          class="form-control"
+          name=${key}
+          inputmode="decimal"
+          autocomplete="off"
+          .value=${String(lockTimeParams?.[key] ?? "")}
+          ?disabled=${!areTimesFresh}
+        />
+        <small class="form-hint">${controllers.lockTimeHint}</small>
+      `,
+    );
+
+  return html`
+    ${fact(controllers.typeControllers, parameters.type)}
+    ${field(name, html`<input class="form-control" name="name" autocomplete="off" .value=${parameters.name ?? ""} />`)}
+    ${fact(controllers.numControllers, parameters.serial)}
+    ${fact(status, badge(busyText ? "is-info" : statusLooks[now.status], busyText ? `${now.status} • ${busyText}` : now.status))}
+    ${fact(state, badge(stateLooks[now.state], now.state))}
+    ${fact(controllers.cardCapacity, amount(cardsMemorySize, cardsQty))}
+    ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
+    ${fact(controllers.versionProgram, firmwareVersion ? `v${firmwareVersion}` : "")}
+    ${fact(deviceTime, time?.stamp ? doorTimeText(time.stamp) : "")}
+    ${toggle(controllers.activeGeneralTime, "activeGeneralTime", parameters.activeGeneralTime, ActivationTimeZoneSelect)}
+    ${field(timezone, zoneSelect(parameters))}
+    ${lockTimeField(controllers.openTime, "lockOpenTime")}
+    ${lockTimeField(controllers.waitOpenTime, "waitForOpenTime")}
+    ${lockTimeField(controllers.waitCloseTime, "waitForLoseTime")}
+    ${toggle(controllers.isInverseDirection, "isInverseDirection", parameters.isInverseDirection)}
+    ${
+      subFlags?.hasBlockMode && subFlags.hasExtendedRequest
+        ? toggle(controllers.securMode, "securMode", modes?.securMode)
+        : nothing
+    }
+    ${
+      subFlags?.hasBlockMode
+        ? field(controllers.blockMode.title, blockModeSelect("blockMode", modes?.blockMode?.code ?? 0))
+        : nothing
+    }
+    ${fact(converter, converterText(parameters))}
+    ${fact(controllers.timeConnected, lastConnected ? instantText(lastConnected) : "")}
+    ${field(desc, html`<textarea class="form-control" name="desc" rows="3" .value=${parameters.desc ?? ""}></textarea>`)}
+  `;
+}
+
+/** What "Save" sends, out of the form; undefined, with the fields marked, when a lock time can't be taken. */
+export function typedSettings(form: HTMLElement, { utcTimeZoneId }: ControllerParameters) {
+  const control = (name: string) => form.querySelector<HTMLInputElement>(`[name="${name}"]`);
+  const times = lockTimeNames.map((name) => {
+    const field = control(name);
+    const time = lockTime(field?.value ?? "");
+    if (field) markField(field, time !== undefined);
+    return [name, time] as const;
+  });
+  if (times.some(([, time]) => time === undefined)) return undefined;
+  return {
+    name: control("name")?.value,
+    desc: control("desc")?.value,
+    isInverseDirection: control("isInverseDirection")?.checked,
+    activeGeneralTime: control("activeGeneralTime")?.checked,
+    // Without the list of zones the controller keeps its own.
+    utcTimeZoneId: Number(control("utcTimeZoneId")?.value) || utcTimeZoneId,
+    lockTimeParams: Object.fromEntries(times),
+    // What isn't shown for this controller stays as it is.
+    modes: { securMode: control("securMode")?.checked, blockMode: control("blockMode")?.value },
+  };
+}
+
+function fact(label: string, value: unknown) {
+  return html`<div class="setting"><span class="form-label">${label}</span><div>${value}</div></div>`;
+}
+
+function badge(look: string | undefined, text: string) {
+  return html`<span class="badge ${look}">${text}</span>`;
+}
+
+function converterText({ converter: { id, name, desc, type } }: ControllerParameters) {
+  return html`
+    <div>#${id} ${trunc(name ?? "")} ${helpMark(desc && trunc(desc, 255))}</div>
+    <div class="text-secondary">${type}</div>
+  `;
+}
+
+function field(label: string, control: unknown) {
+  return html`<label class="setting"><span class="form-label">${label}</span><div>${control}</div></label>`;
+}
+
+function toggle(label: string, name: string, isOn: unknown, onChange?: (event: Event) => void) {
+  return field(
+    label,
+    html`<span class="form-switch">
+      <input
+        class="form-check-input"
+        type="checkbox"
+        role="switch"
+        name=${name}
+        .checked=${Number(isOn) > 0}
+        @change=${onChange ?? nothing}
+      />
+    </span>`,
+  );
+}
+
+function zoneSelect({ utcTimeZoneId, activeGeneralTime }: ControllerParameters) {
+  const chosen = utcTimeZoneId || DEFAULT_ZONE;
+  return html`
+    <select class="form-select" name="utcTimeZoneId" ?disabled=${Boolean(activeGeneralTime)}>
+      ${Object.values(TIMEZONE_FILE).map(
+        ({ id, zoneName }) => html`<option value=${id} ?selected=${id === chosen}>${zoneName}</option>`,
+      )}
+    </select>
+  `;
+}
+
+/** A controller on the time of the system has no zone of its own. */
+function ActivationTimeZoneSelect({ target }: Event): void {
+  const { checked, form } = target as HTMLInputElement;
+  const zone = form?.querySelector<HTMLSelectElement>('[name="utcTimeZoneId"]');
+  if (zone) zone.disabled = checked;
+}

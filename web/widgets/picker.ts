@@ -1,0 +1,140 @@
+import "tom-select/dist/css/tom-select.css";
+import "./picker.css";
+import TomSelect from "tom-select/popular";
+import { LANG_FILE } from "../runtime/language.ts";
+import { DEFAULT_AVATAR } from "./photos.ts";
+import { withoutRivals } from "./pickerRules.ts";
+
+/** Whoever looks for one of thousands types; nobody scrolls that far. */
+const MOST_SHOWN = 50;
+
+export interface Choice {
+  id: number | string;
+  text: string;
+  /** The whole of a text that is cut. It can be searched too. */
+  fullText?: string;
+  /** What stands in the field once it is chosen, where that is another text. */
+  chosenText?: string;
+  /** An empty address shows the default picture. */
+  picture?: string | null;
+  colour?: string;
+}
+
+/** Fetches the photos that come into view. The browser's own lazy loading fetches dozens below them too. */
+const inView = new IntersectionObserver((entries) => {
+  for (const { target, isIntersecting } of entries) {
+    if (!isIntersecting || !(target instanceof HTMLImageElement)) continue;
+    inView.unobserve(target);
+    target.src = target.dataset.src ?? DEFAULT_AVATAR;
+  }
+});
+
+interface PickerSettings {
+  options: readonly Choice[];
+  /** The choice that means no restriction: it excludes all others, and comes back when nothing is left. */
+  all?: string;
+  onChange?: (value: string[]) => void;
+}
+
+/** A field in which several things can be chosen. */
+export class Picker {
+  readonly #select: TomSelect;
+  readonly all?: string;
+
+  constructor(field: HTMLSelectElement | HTMLInputElement, { options, all, onChange }: PickerSettings) {
+    this.all = all;
+    this.#select = new TomSelect(field, {
+      plugins: ["remove_button"],
+      options: [...options],
+      items: all === undefined ? [] : [all],
+      valueField: "id",
+      labelField: "text",
+      searchField: ["text", "fullText"],
+      maxItems: null,
+      maxOptions: MOST_SHOWN,
+      hidePlaceholder: true,
+      // Or Enter would choose out of the list before the last key.
+      refreshThrottle: 0,
+      render: {
+        option: (choice: Choice) => draw("option", choice.text, choice),
+        item: (choice: Choice) => draw("item", choice.chosenText ?? choice.text, choice),
+        no_results: () => draw("no-results", LANG_FILE.dataTablesLanguage.sZeroRecords),
+      },
+      onItemAdd(this: TomSelect) {
+        this.setTextboxValue("");
+      },
+      onChange: () => {
+        SelectizeDefaultVal(this);
+        onChange?.(this.value);
+      },
+    });
+    // Sorts thousands of options now, and not when the picker is opened.
+    this.#select.refreshOptions(false);
+  }
+
+  get value(): string[] {
+    return [this.#select.getValue()].flat().filter(Boolean);
+  }
+
+  /** Chooses from code, which raises no change. What isn't on offer is passed over. */
+  select(ids: readonly (string | number)[]): void {
+    this.#select.setValue(ids.map(String), true);
+  }
+
+  setOptions(options: readonly Choice[]): void {
+    const { value } = this;
+    this.#select.clear(true);
+    this.#select.clearOptions(() => false);
+    this.#select.addOptions([...options]);
+    this.#select.refreshOptions(false);
+    this.select(value);
+  }
+
+  get isEnabled(): boolean {
+    return !this.#select.isDisabled;
+  }
+
+  set isEnabled(isEnabled: boolean) {
+    if (isEnabled) this.#select.enable();
+    else this.#select.disable();
+  }
+}
+
+/** Keeps the choice that means all exclusive. */
+export function SelectizeDefaultVal(picker: Picker, callback?: (isDone: true) => void): void {
+  const { value, all } = picker;
+  if (all !== undefined) {
+    const allowed = withoutRivals(value, all);
+    if (allowed !== value) picker.select(allowed);
+  }
+  callback?.(true);
+}
+
+function draw(className: string, text: string, { picture, colour }: Partial<Choice> = {}): HTMLElement {
+  const element = document.createElement("div");
+  element.className = className;
+  if (picture !== undefined) element.append(avatar(picture));
+  if (colour) {
+    const square = document.createElement("span");
+    square.className = "picker-colour";
+    square.style.background = colour;
+    element.append(square);
+  }
+  const label = document.createElement("span");
+  label.textContent = text;
+  element.append(label);
+  return element;
+}
+
+function avatar(address: string | null): HTMLImageElement {
+  const image = new Image();
+  image.className = "picker-photo";
+  image.alt = "";
+  image.onerror = () => {
+    image.onerror = null;
+    image.src = DEFAULT_AVATAR;
+  };
+  image.dataset.src = address || DEFAULT_AVATAR;
+  inView.observe(image);
+  return image;
+}

@@ -1,0 +1,24 @@
+import {
+  createTreeArr,
+  type PickerRecord,
+  RemovalParentalChild,
+  type TreeObject,
+  type TreeRecord,
+} from "./trees.ts";
+
+/** Of all and of single ones the last chosen holds; where nothing is left, all. The same list when it is in order. */
+export function withoutRivals(value: string[], all: string): string[] {
+  if (!value.length) return [all];
+  if (value.length === 1 || !value.includes(all)) return value;
+  return value.at(-1) === all ? [all] : value.filter((id) => id !== all);
+}
+
+/** What a picker may offer once these are chosen: whoever chooses a record has chosen all below it. */
+export function treeChoices<T extends TreeRecord>(
+  tree: TreeObject<T>,
+  chosen: readonly string[],
+): { offered: PickerRecord<T>[]; kept: string[] } {
+  const offered = createTreeArr(0, 0, RemovalParentalChild(structuredClone(tree), chosen));
+  const ids = new Set(offered.map(({ id }) => String(id)));
+  return { offered, kept: chosen.filter((id) => ids.has(id)) };
+}

@@ -1,0 +1,76 @@
+import { DEFAULT_AVATAR } from "./photos.ts";
+
+const LARGEST = 300;
+const FILE_FIELD = "example-file-input-custom";
+
+/** A chosen file in the form in which it travels inside JSON. */
+export interface FileRecord {
+  name: string;
+  size: number;
+  type: string;
+  lastModified: number;
+  /** The content as a data address. */
+  raw: string;
+}
+
+/** What was chosen for a box, until it is saved elsewhere or dropped. */
+const pictures = new WeakMap<Element, FileRecord>();
+
+export async function makeBlob(file: File): Promise<FileRecord> {
+  const { name, size, type, lastModified } = file;
+  const reader = new FileReader();
+  return new Promise((resolve, reject) => {
+    reader.onload = () => resolve({ name, size, type, lastModified, raw: String(reader.result) });
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
+
+/** Shows each picture that is chosen on the page in its avatar box, and keeps it there. */
+export function initInputFileListeners(): void {
+  document.addEventListener("change", async ({ target }) => {
+    const [file] = (target instanceof HTMLInputElement && target.name === FILE_FIELD && target.files) || [];
+    if (!file) return;
+    const picture = await makeBlob(file);
+    const preview = await scaledDown(picture.raw).catch(() => DEFAULT_AVATAR);
+    for (const box of document.querySelectorAll(".j-avatar-row")) {
+      pictures.set(box, picture);
+      showAvatar(box, preview);
+    }
+  });
+}
+
+export function pictureOf(box: Element): FileRecord | undefined {
+  return pictures.get(box);
+}
+
+export function dropPicture(box: Element): void {
+  pictures.delete(box);
+  showAvatar(box, DEFAULT_AVATAR);
+}
+
+/** An address that gives no picture shows the default. */
+export function showAvatar(box: Element, address: string | null): void {
+  const image = new Image();
+  image.name = "avatar-img";
+  image.alt = "";
+  image.className = "avatar avatar-xl";
+  image.onerror = () => {
+    image.onerror = null;
+    image.src = DEFAULT_AVATAR;
+  };
+  image.src = address ?? DEFAULT_AVATAR;
+  box.replaceChildren(image);
+}
+
+async function scaledDown(address: string): Promise<string> {
+  const image = new Image();
+  image.src = address;
+  await image.decode();
+  const { width, height } = image;
+  const scale = Math.min(1, LARGEST / width, LARGEST / height);
+  const canvas = document.createElement("canvas");
+  Object.assign(canvas, { width: width * scale, height: height * scale });
+  canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL();
+}

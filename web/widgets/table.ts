@@ -1,0 +1,311 @@
+import { html, nothing, render } from "lit-html";
+import { guard } from "lit-html/directives/guard.js";
+import { repeat } from "lit-html/directives/repeat.js";
+import { styleMap } from "lit-html/directives/style-map.js";
+import "./table.css";
+import { LANG_FILE } from "../runtime/language.ts";
+import { LatestAnswer } from "../runtime/latest.ts";
+import { ShowMessage } from "../runtime/messages.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import {
+  keepUnchanged,
+  lastStart,
+  pagesAround,
+  type TableReply,
+  type TableView,
+  tableAddress,
+  withNumbers,
+} from "./tableRequest.ts";
+
+const TIMEOUT_MS = 30_000;
+const SEARCH_PAUSE_MS = 300;
+const LENGTHS = [10, 25, 50, 100];
+
+export interface Column<Row> {
+  /** What the server sorts by. */
+  name: string;
+  /** The field of the record, where it has another name. */
+  data?: string;
+  title: string;
+  isSortable?: boolean;
+  /** What stands in the cell: a text, or a template. It depends on the record alone, for only changed ones are drawn again. */
+  cell: (row: Row, place: number) => unknown;
+  class?: string;
+}
+
+export interface TableOptions<Row> {
+  /** From the root of the site; may carry a query of its own. Without it the table waits for `open`. */
+  url?: string;
+  columns: readonly Column<Row>[];
+  /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
+  key: (row: Row) => unknown;
+  /** The classes and the colour of a row, which may be one that the server chose, and what it carries for scripts. */
+  row?: (row: Row) => { class?: string; tint?: string; id?: number };
+  order?: [column: number, direction: TableView["direction"]];
+  length?: number;
+  hasSearch?: boolean;
+  /** Shows when the list has stopped refreshing. */
+  refreshButton?: HTMLElement | null;
+  /** Says why there are no records, and what can be done. */
+  emptyText?: string;
+  /** The attributes by which scripts find the table. */
+  id?: string;
+  name?: string;
+  /** Page, order and length are kept in the browser under this name. */
+  savedAs?: string;
+  /** The message code by which the route tells of a failure, where it does so with the code 200. */
+  failure?: string;
+  /** Called after every draw. */
+  onDraw?: (reply: TableReply<Row>) => void;
+}
+
+/** A table whose records are searched, sorted and cut into pages by the server. */
+export class PagedTable<Row> {
+  /** The records that are drawn, in their order. */
+  rows: readonly Row[] = [];
+  /** Whether the last answer was a failure. The rows are then those of an earlier one. */
+  hasFailed = false;
+  readonly #answers = new LatestAnswer();
+  #url = "";
+  #view: TableView;
+  #reply?: TableReply<Row>;
+  /** The place of the first drawn record; that of the view may be ahead of it. */
+  #start = 0;
+  #requests = 0;
+  #unanswered = 0;
+  #searchTimer = 0;
+
+  constructor(
+    private readonly host: HTMLElement,
+    private readonly options: TableOptions<Row>,
+  ) {
+    const [column, direction] = options.order ?? [0, "asc"];
+    this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
+    this.#draw();
+    if (options.url) void this.open(options.url);
+  }
+
+  get isLoading(): boolean {
+    return this.#unanswered > 0;
+  }
+
+  /** The record of the row that an element stands in. */
+  rowOf(element: Element): Row | undefined {
+    return this.rows[Number(element.closest("tr")?.dataset.num)];
+  }
+
+  /** Turns to another address. What is shown stays until the answer is here. */
+  open(url: string, resetPage = false): Promise<boolean> {
+    this.#url = url;
+    return this.#show(resetPage ? { start: 0 } : {});
+  }
+
+  /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
+  async reload(): Promise<boolean> {
+    return this.#url !== "" && this.#load(this.#answers.poll());
+  }
+
+  /** Empties the place of the table; an answer that is still to come is dropped. */
+  remove(): void {
+    clearTimeout(this.#searchTimer);
+    this.#answers.end();
+    this.host.ariaBusy = null;
+    render(nothing, this.host);
+  }
+
+  #show(change: Partial<TableView>): Promise<boolean> {
+    this.#view = { ...this.#view, ...change };
+    this.#save();
+    this.#draw();
+    this.host.ariaBusy = "true";
+    return this.#load(this.#answers.open());
+  }
+
+  async #load(isWanted: () => boolean): Promise<boolean> {
+    const { columns, key, failure, onDraw } = this.options;
+    const view = this.#view;
+    this.#unanswered++;
+    const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
+      url: tableAddress(this.#url, ++this.#requests, view, columns),
+      method: "GET",
+      timeout: TIMEOUT_MS,
+    });
+    this.#unanswered--;
+    if (!isWanted()) return false;
+    this.host.ariaBusy = null;
+    const ok = isAnswered && !(failure && reply.messageCode === failure);
+    if (isAnswered && !ok) ShowMessage("error", failure);
+    this.hasFailed = !ok;
+    if (ok) {
+      const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
+      this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
+      this.rows = keepUnchanged(this.rows, this.#reply.data, key);
+      this.#start = view.start;
+      if (!this.rows.length && view.start > 0)
+        return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
+    }
+    this.#draw();
+    if (ok && this.#reply) onDraw?.(this.#reply);
+    return ok;
+  }
+
+  #draw(): void {
+    const { refreshButton, hasSearch = true } = this.options;
+    refreshButton?.classList.toggle("is-stopped", this.hasFailed);
+    if (refreshButton)
+      refreshButton.ariaLabel = this.hasFailed
+        ? LANG_FILE.dataTablesLanguage.sRefreshStopped
+        : LANG_FILE.refresh;
+    render(
+      html`
+        <div class="table-tools">${this.#lengthMenu()} ${hasSearch ? this.#searchField() : nothing}</div>
+        ${this.#table()}
+        <div class="table-foot">${this.#info()} ${this.#pager()}</div>
+      `,
+      this.host,
+    );
+  }
+
+  #table() {
+    const { columns, key, id, name } = this.options;
+    return html`
+      <table class="table paged-table" id=${id ?? nothing} data-table=${name ?? nothing}>
+        <thead>
+          <tr>${columns.map((column, place) => this.#head(column, place))}</tr>
+        </thead>
+        <tbody>
+          ${
+            this.rows.length
+              ? repeat(this.rows, key, (row, place) => guard([row, place], () => this.#row(row, place)))
+              : html`<tr class="is-notice"><td colspan=${columns.length}>${this.#notice()}</td></tr>`
+          }
+        </tbody>
+      </table>
+    `;
+  }
+
+  #row(row: Row, place: number) {
+    const { class: classes = "", tint, id } = this.options.row?.(row) ?? {};
+    return html`
+      <tr class=${classes} style=${styleMap({ "--colour": tint })} data-id=${id ?? nothing} data-num=${place}>
+        ${this.options.columns.map(
+          (column) =>
+            html`<td class=${column.class ?? ""} data-title=${column.title}>${column.cell(row, place)}</td>`,
+        )}
+      </tr>
+    `;
+  }
+
+  #head({ title, isSortable = true, class: classes = "" }: Column<Row>, place: number) {
+    if (!isSortable) return html`<th class=${classes}>${title}</th>`;
+    const { column, direction } = this.#view;
+    const isSorted = column === place;
+    const next = isSorted && direction === "asc" ? "desc" : "asc";
+    const { sSortAscending, sSortDescending } = LANG_FILE.dataTablesLanguage.oAria;
+    const sorted = direction === "asc" ? "ascending" : "descending";
+    return html`
+      <th class=${classes} aria-sort=${isSorted ? sorted : nothing}>
+        <button
+          class="sorter"
+          type="button"
+          aria-label="${title}: ${next === "asc" ? sSortAscending : sSortDescending}"
+          @click=${() => void this.#show({ column: place, direction: next, start: 0 })}
+        >${title}</button>
+      </th>
+    `;
+  }
+
+  #notice() {
+    const { sLoadingRecords, sLoadFailed, sZeroRecords, sEmptyTable } = LANG_FILE.dataTablesLanguage;
+    if (this.hasFailed) return sLoadFailed;
+    if (!this.#reply) return html`<span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}`;
+    return this.#view.search ? sZeroRecords : (this.options.emptyText ?? sEmptyTable);
+  }
+
+  #lengthMenu() {
+    const [before, after] = LANG_FILE.dataTablesLanguage.sLengthMenu.split("_MENU_");
+    const choose = ({ target }: Event) =>
+      void this.#show({ length: Number((target as HTMLSelectElement).value), start: 0 });
+    return html`
+      <label class="table-length">
+        ${before}
+        <select class="form-select form-select-sm" @change=${choose}>
+          ${LENGTHS.map((length) => html`<option ?selected=${length === this.#view.length}>${length}</option>`)}
+        </select>
+        ${after}
+      </label>
+    `;
+  }
+
+  #searchField() {
+    const { sSearch, sSearchPlaceholder } = LANG_FILE.dataTablesLanguage;
+    const search = ({ target }: Event) => {
+      clearTimeout(this.#searchTimer);
+      const { value } = target as HTMLInputElement;
+      this.#searchTimer = window.setTimeout(
+        () => void this.#show({ search: value, start: 0 }),
+        SEARCH_PAUSE_MS,
+      );
+    };
+    return html`
+      <input
+        class="form-control form-control-sm table-search"
+        type="search"
+        aria-label=${sSearch}
+        placeholder=${sSearchPlaceholder}
+        @input=${search}
+      />
+    `;
+  }
+
+  #info() {
+    const { recordsTotal = 0, recordsFiltered = 0 } = this.#reply ?? {};
+    const { sInfo, sInfoEmpty, sInfoFiltered } = LANG_FILE.dataTablesLanguage;
+    if (!this.#reply) return nothing;
+    if (!this.rows.length) return html`<span>${sInfoEmpty}</span>`;
+    const numbers = {
+      START: this.#start + 1,
+      END: this.#start + this.rows.length,
+      TOTAL: recordsFiltered,
+      MAX: recordsTotal,
+    };
+    const filtered = recordsFiltered < recordsTotal ? ` ${withNumbers(sInfoFiltered, numbers)}` : "";
+    return html`<span>${withNumbers(sInfo, numbers)}${filtered}</span>`;
+  }
+
+  #pager() {
+    const { start, length } = this.#view;
+    const pages = Math.ceil((this.#reply?.recordsFiltered ?? 0) / length);
+    if (pages < 2) return nothing;
+    const page = Math.floor(start / length);
+    const { sPages, sPrevious, sNext } = LANG_FILE.dataTablesLanguage.oPaginate;
+    const turn = (to: number, content: unknown, label: string | typeof nothing = nothing) => html`
+      <button
+        class="pager-button"
+        type="button"
+        aria-label=${label}
+        aria-current=${to === page ? "page" : nothing}
+        ?disabled=${to < 0 || to >= pages}
+        @click=${() => void this.#show({ start: to * length })}
+      >${content}</button>
+    `;
+    return html`
+      <nav class="pager" aria-label=${sPages}>
+        ${turn(page - 1, html`<i class="fe fe-chevron-left"></i>`, sPrevious)}
+        ${pagesAround(page, pages).map((shown) => turn(shown, shown + 1))}
+        ${turn(page + 1, html`<i class="fe fe-chevron-right"></i>`, sNext)}
+      </nav>
+    `;
+  }
+
+  #saved(): Partial<TableView> {
+    const { savedAs } = this.options;
+    const saved = savedAs && localStorage.getItem(savedAs);
+    return saved ? JSON.parse(saved) : {};
+  }
+
+  #save(): void {
+    const { search, ...kept } = this.#view;
+    if (this.options.savedAs) localStorage.setItem(this.options.savedAs, JSON.stringify(kept));
+  }
+}
