@@ -129,8 +129,8 @@ describe("an account", () => {
     });
   });
 
-  test("changes its own password for the old one", async () => {
-    await addUser("fred");
+  test("changes its own password for the old one, and gets one from an administrator", async () => {
+    const id = await addUser("fred");
     const fred = server.browser();
     await fred.logIn("fred", "secret");
     const change = (old: string) => fred.send("PUT", "/user/password", { password: { old, new: "better" } });
@@ -138,6 +138,10 @@ describe("an account", () => {
     expect(await change("secret")).toMatchObject({ status: 200 });
     expect(await server.browser().logIn("fred", "better")).toMatchObject({ status: 200 });
     expect(await fred.logIn("fred", "better")).toMatchObject(refusal(500, "LOGIN_ALREADY_DONE"));
+    expect(await root.send("PUT", `/user/${id}`, { password: "given" })).toMatchObject({
+      body: { messageCode: "PASSWORD_CHANGE_OK" },
+    });
+    expect(await server.browser().logIn("fred", "given")).toMatchObject({ status: 200 });
   });
 
   test("whose picture lies elsewhere loses the link and not the file", async () => {
@@ -156,6 +160,26 @@ describe("an account", () => {
     expect((await root.get(`/user/${id}`)).body).toMatchObject({ data: { imgDist: null } });
     expect(readdirSync(photos)).toEqual(["anna.png"]);
   });
+});
+
+test("no path leads from the pictures to the reports beside them", async () => {
+  mkdirSync(join(server.dataDir, "uploads/reports"), { recursive: true });
+  writeFileSync(join(server.dataDir, "uploads/reports/hours.xlsx"), "hours");
+  for (const file of ["reports/hours.xlsx", "user-avatar/..%2Freports%2Fhours.xlsx"])
+    expect((await root.get(`/uploads/${file}`)).status).not.toBe(200);
+});
+
+test("a login that can't be one is refused like an unknown one", async () => {
+  const login = { toString: "root" };
+  expect(await server.browser().send("POST", "/login", { login, password: "x" })).toMatchObject(
+    refusal(404, "LOGIN_ERROR_NOT_FOUND_INCORRECT"),
+  );
+  const cookie = { cookie: "userLogin=key" };
+  expect(await server.browser().send("GET", "/login/%00", undefined, cookie)).toMatchObject(
+    refusal(404, "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT"),
+  );
+  expect((await server.browser().get("/login/key%")).status).toBe(404);
+  expect(server.output).not.toContain("key%");
 });
 
 describe("personal links", () => {

@@ -16,6 +16,12 @@ import { logins } from "./logins.ts";
 import { defaultRoute, errorHandlerMiddle, keepErrors } from "./replies.ts";
 import { countRequest, statusPage } from "./statusPage.ts";
 
+/**
+ * Served one by one: the access rules judge a path as it was sent, and decoded it could lead out of one of them to the
+ * reports, which lie beside them.
+ */
+const pictureFolders = ["/uploads/user-avatar", "/uploads/employees-avatar"];
+
 /** Every request passes these steps from top to bottom until one answers. */
 export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   const app = express();
@@ -37,7 +43,7 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   app.use(bodyParsersBySession());
   app.use(uploads());
   app.get("/status", statusPage);
-  app.use("/uploads", express.static(join(runtimeDir(), "uploads")));
+  for (const folder of pictureFolders) app.use(folder, express.static(join(runtimeDir(), folder)));
   app.use(Routes);
   app.use(errorHandlerMiddle);
   app.use(defaultRoute);

@@ -14,6 +14,8 @@ interface BodyFailure extends Error {
 /** The one place that writes replies: handlers pass on what they have to say, successes too. */
 export const errorHandlerMiddle: ErrorRequestHandler = (passed, request, response, next) => {
   if (response.headersSent) return next(passed);
+  // A path that can't be decoded names nothing.
+  if (passed instanceof URIError) return defaultRoute(request, response, next);
   const reply = isBodyFailure(passed) ? refusalOf(passed, request) : passed;
   const code = httpStatusOf(reply?.code);
   if (code === undefined && !(reply instanceof Error)) log.error(reply);

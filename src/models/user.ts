@@ -8,8 +8,8 @@ import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, type PageQuery } from "./database/table.ts";
 
-const hasNul = (login: unknown) => String(login).includes("\0");
-const refuseNul = (login: unknown) => (hasNul(login) ? "A login holds no NUL characters" : undefined);
+const refuseNul = (login: unknown) =>
+  String(login).includes("\0") ? "A login holds no NUL characters" : undefined;
 
 const columns = {
   id: primaryKey(),
@@ -262,9 +262,7 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   private async findByLogin(login: string): Promise<UserRow | undefined> {
-    const name = login.toLowerCase();
-    // A statement must not hold one either.
-    return hasNul(name) ? undefined : this.table.findOne({ login: name });
+    return this.table.findOne({ login: login.toLowerCase() });
   }
 
   private replacePassword(id: unknown, choose: (stored: string) => Promise<string>) {

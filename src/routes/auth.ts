@@ -15,7 +15,7 @@ router.post(
   "/login",
   loginLimiter,
   route("AUTH", "LOGIN", { journal: "always", user: "core" }, async (request, { response }) => {
-    const login = request.body?.login ?? "";
+    const login = typeof request.body.login === "string" ? request.body.login : "";
     if (request.user) return refusal("LOGIN_ALREADY_DONE", login);
     return logIn("local", request, response, login, ({ lang }) => ({ data: { lang } }));
   }),

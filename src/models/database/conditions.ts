@@ -32,8 +32,9 @@ export function allowedConditions(
 const matchesNothing = { [Op.in]: [] };
 
 /**
- * Conditions on columns of whole numbers come from outside, too. There a value that is no whole number matches no
- * row, where PostgreSQL would fail, and a list goes as one array value, however long it is.
+ * The values of conditions come from outside, too. In a column of whole numbers one that is no whole number matches no
+ * row, where PostgreSQL would fail, and a list goes as one array value, however long it is. Elsewhere a text with a NUL
+ * character matches none: SQLite would take it for the end of the statement.
  */
 export class Conditions {
   constructor(
@@ -48,7 +49,7 @@ export class Conditions {
       Reflect.ownKeys(where).map((name) => {
         const value = where[name];
         if (name === Op.and || name === Op.or) return [name, this.of(value)];
-        return [name, this.wholeNumberColumns.has(name) ? this.onWholeNumbers(value) : value];
+        return [name, this.wholeNumberColumns.has(name) ? this.onWholeNumbers(value) : onText(value)];
       }),
     );
   }
@@ -65,6 +66,10 @@ export class Conditions {
       ? { [Op.in]: Sequelize.literal(`(SELECT value FROM json_each('[${list}]'))`) }
       : { [Op.eq]: Sequelize.literal(`ANY('{${list}}'::bigint[])`) };
   }
+}
+
+function onText(value: unknown): unknown {
+  return typeof value === "string" && value.includes("\0") ? matchesNothing : value;
 }
 
 function isPlain(value: unknown): value is Record<PropertyKey, unknown> {

@@ -317,6 +317,8 @@ export class Table<C extends Columns> {
    * leaves `updatedAt` alone.
    */
   async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
+    // Without a column to change the database layer runs no statement, and answers 0.
+    if (Object.values(values).every((value) => value === undefined)) return this.count(where);
     const [changed] = await this.model.update(values, this.within({ where, silent }));
     return changed;
   }
