@@ -118,9 +118,12 @@ onBothEngines((database) => {
       await manager.loadConvertersDB();
       expect(manager.converter.workList.get(300)?.line.port).toBe(3);
       expect(manager.converter.workList.get(found.props.id)).toBe(found);
-      const another = await find({ port: 4 }, { serial: "8" });
-      expect(another.props.id).not.toBe(300);
-      expect(members()).toHaveLength(3);
+      const another = await find({ port: 4 }, { id: 301, serial: "8" });
+      await store({ ...tcp, id: 301, port: 4, serial: "8" });
+      await manager.loadConvertersDB();
+      expect(manager.converter.workList.get(301)).toBe(another);
+      expect((await find({ port: 5 }, { serial: "9" })).props.id).not.toBe(300);
+      expect(members()).toHaveLength(4);
     });
   });
 

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { log } from "./log.ts";
 import type { AccessEvent, FireAlarm } from "./types.ts";
 
 const EVENT_TYPES = Object.freeze({
@@ -13,8 +14,13 @@ export class AGWEventGeneratorClass extends EventEmitter<{
 }> {
   static readonly EVENT_TYPES = EVENT_TYPES;
 
+  /** Whoever listens must not keep a passage out of the journal. */
   transmit(event: AccessEvent): void {
-    this.emit(EVENT_TYPES.AGW_ACCESS_EVENT, event);
+    try {
+      this.emit(EVENT_TYPES.AGW_ACCESS_EVENT, event);
+    } catch (error) {
+      log.fault("TRANSMIT", error);
+    }
   }
 
   transmitFireAlarm(alarm: FireAlarm): void {

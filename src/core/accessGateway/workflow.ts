@@ -19,14 +19,17 @@ export class AccessWorkflow {
   /** Answers with the records written. */
   makeAccessEventFlow(event: AccessEvent): Promise<BasicResponse<LastAccess[]>> {
     return attempt(async () => {
-      const passPoint = await this.models.PassPoint.getByControllerId(event.cntrlId);
+      const { Controller, PassPoint } = this.models;
+      const [passPoint, controller] = await Promise.all([
+        PassPoint.getByControllerId(event.cntrlId),
+        Controller.getProps(event.cntrlId),
+      ]);
       const point = passPoint.status === "ERROR_NOT_FOUND" ? undefined : unwrap(passPoint);
       if (point?.state) {
         await this.takeGuestCard(event, point);
         return ok("Makes pass point event done succseffully.", await this.pass(event, point));
       }
-      const controller = unwrap(await this.models.Controller.getProps(event.cntrlId));
-      const record = await this.push({ ...event, entityId: controller.entityId });
+      const record = await this.push({ ...event, entityId: unwrap(controller).entityId });
       return ok("Makes ones Access Workflow evnts done succseffully.", [record]);
     });
   }

@@ -64,32 +64,32 @@ export async function saveEventReadPointer(controller: Controller, pointer: numb
   return failure("ERROR_NOT_READY", message);
 }
 
-/** Answers whether everything up to the controller's write pointer is stored. */
+/** Answers whether everything up to the controller's write pointer is stored. What is stored stays so, whatever fails. */
 async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPointers): Promise<boolean> {
-  const { info, props } = controller;
-  const area = (info.memorySizeBits ?? 0) * EVENT_SIZE;
-  const plan = planEventReadSegments(startOf(controller, pointers, area), pointers.writeEventPointer, area);
-  const planned = plan.segments.reduce((sum, { from, to }) => sum + (to - from) / EVENT_SIZE, 0);
-  const busy = planned >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", planned) : null;
-  const read = await controllerReadEvents(controller, bus, plan, (records) =>
-    controller.updateBusy(busy, records),
-  ).finally(() => controller.endBusy(busy));
-
-  if (isOk(read)) {
-    await storeAndCommit(controller, bus, read.data);
-    return read.data.lastReadAddress === plan.lastReadAddress;
-  }
-  if (read.status === "ERROR_NOT_READY") {
-    log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const area = (controller.info.memorySizeBits ?? 0) * EVENT_SIZE;
+  const end = normalizeEventReadPointer(pointers.writeEventPointer, area) ?? 0;
+  let start = startOf(controller, pointers, area);
+  const left = () => ((end - start + area) % area) / EVENT_SIZE;
+  const total = left();
+  if (total === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const busy = total >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", total) : null;
+  try {
+    while (left() > 0) {
+      const read = await controllerReadEvents(controller, bus, planEventReadSegments(start, end, area));
+      if (!isOk(read)) {
+        const details = ` STATUS: [${read.status}] SERIAL: [${controller.props.serial}]`;
+        log.console(SUB_MODULE, "CONTROLLER_EVENT_READ_ERROR", details);
+        controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", read.message);
+        return false;
+      }
+      await storeAndCommit(controller, bus, read.data);
+      start = read.data.lastReadAddress;
+      controller.updateBusy(busy, total - left());
+    }
     return true;
+  } finally {
+    controller.endBusy(busy);
   }
-  log.console(
-    SUB_MODULE,
-    "CONTROLLER_EVENT_READ_ERROR",
-    ` STATUS: [${read.status}] SERIAL: [${props.serial}]`,
-  );
-  controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", read.message);
-  return false;
 }
 
 /** Only a controller that was never read tells itself where to begin. */
@@ -109,10 +109,10 @@ function startOf(controller: Controller, { readEventPointer }: EventPointers, ar
 async function storeAndCommit(controller: Controller, bus: Bus, read: ReadEvents): Promise<void> {
   const { eventList, lastReadAddress, emptyQty, skippedQty } = read;
   const { props } = controller;
-  const about = `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
+  const about = () => `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_GET_EVENT", () => {
     const others = `${emptyQty ? ` EMPTY: [${emptyQty}]` : ""}${skippedQty ? ` SKIPPED: [${skippedQty}]` : ""}`;
-    return `${about} EVENTS: [${eventList.length}]${others}`;
+    return `${about()} EVENTS: [${eventList.length}]${others}`;
   });
   unwrap(await preapareAndPushEvents(controller, bus, eventList));
 
@@ -120,7 +120,7 @@ async function storeAndCommit(controller: Controller, bus: Bus, read: ReadEvents
   if (!isOk(written)) console.error(String(written));
   const saved = await saveEventReadPointer(controller, lastReadAddress);
   const results = `PTR: [${lastReadAddress}] CTRL: [${written.status}] DB: [${saved.status}]`;
-  log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => `${about} ${results}`);
+  log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => `${about()} ${results}`);
   props.eventQty += eventList.length;
 }
 

@@ -14,6 +14,9 @@ const SUB_MODULE = "READ_EVENTS";
 const EVENTS_MAX_READ = 12;
 const EVENTS_MAX_READ_OLD = 6;
 
+/** Bytes that are read before they are stored: a line that fails now and then must not lose a whole journal's work. */
+const PORTION = 20 * EVENTS_MAX_READ * EVENT_SIZE;
+
 export interface ReadEvents {
   eventList: JournalRecord[];
   /** Where the next read begins. */
@@ -24,52 +27,45 @@ export interface ReadEvents {
   skippedQty: number;
 }
 
-/** Reads the planned parts of a controller's journal. `progress` is told how many records have been looked at. */
+/** Reads what comes first of the planned parts of a controller's journal, as much as is to be stored at once. */
 export async function controllerReadEvents(
   controller: Controller,
   { header, line }: Bus,
-  { segments, lastReadAddress }: EventReadPlan,
-  progress: (records: number) => void,
+  { segments: [first] }: EventReadPlan,
 ): Promise<BasicResponse<ReadEvents>> {
-  const [first] = segments;
   if (!first) return failure("ERROR_NOT_READY", "Diff 0, nothing to sync");
+  const { from, to, isTail } = first;
   const { props, info } = controller;
-  const area = (info.memorySizeBits ?? 0) * EVENT_SIZE;
   const chunk = (controller.isActMode() ? EVENTS_MAX_READ : EVENTS_MAX_READ_OLD) * EVENT_SIZE;
-  const found: ReadEvents = { eventList: [], lastReadAddress: first.from, emptyQty: 0, skippedQty: 0 };
-  let processed = 0;
-  for (const { from, to, isTail } of segments) {
-    let address = from;
-    for (let reads = Math.ceil((to - from) / chunk); reads > 0 && address < to; reads--) {
-      const size = Math.min(to - address, chunk);
-      const place = [SETTINGS_BLOCK, EVENTS_BANK_NUM, address, size] as const;
-      const read = await readMemory(props.idOnBus, header, ...place, line);
-      if (!isOk(read)) return read as BasicResponse<never>;
-      const records = answerOf(read.data).subarray(0, size);
-      if (records.length === 0) {
-        log.report(SUB_MODULE, "EVENT_PACK_ERROR_INVALID_DATA");
-        return failure("ERROR_INVALID_DATA", "Read events return empty payload");
-      }
-      if (records.length % EVENT_SIZE !== 0) return failure("ERROR_INVALID_DATA", "Parity error");
-
-      const emptyQty = decode(controller, records, address, found.eventList);
-      found.emptyQty += emptyQty;
-      const isJournalCleared = isTail && address === from && emptyQty * EVENT_SIZE === records.length;
-      address += records.length;
-      processed += records.length / EVENT_SIZE;
-      if (isJournalCleared) {
-        // A ring that has wrapped is full up to its end, so our pointer is from before a clear.
-        found.skippedQty = to - address;
-        processed += found.skippedQty / EVENT_SIZE;
-        address = to;
-      }
-      found.lastReadAddress = address % area;
-      progress(processed);
+  const end = Math.min(to, from + PORTION);
+  const eventList: JournalRecord[] = [];
+  let emptyQty = 0;
+  let skippedQty = 0;
+  let address = from;
+  while (address < end) {
+    const place = [SETTINGS_BLOCK, EVENTS_BANK_NUM, address, Math.min(end - address, chunk)] as const;
+    const read = await readMemory(props.idOnBus, header, ...place, line);
+    if (!isOk(read)) return read as BasicResponse<never>;
+    // A controller can return less than asked: the next command goes on there.
+    const records = answerOf(read.data);
+    if (records.length === 0) {
+      log.report(SUB_MODULE, "EVENT_PACK_ERROR_INVALID_DATA");
+      return failure("ERROR_INVALID_DATA", "Read events return empty payload");
     }
-    // The controller has returned less than asked. The next read goes on there; the head comes after the tail.
-    if (address < to) return ok("Pull event successfully", found);
+    if (records.length % EVENT_SIZE !== 0) return failure("ERROR_INVALID_DATA", "Parity error");
+
+    const emptyHere = decode(controller, records, address, eventList);
+    emptyQty += emptyHere;
+    const isCleared = isTail && address === from && emptyHere * EVENT_SIZE === records.length;
+    address += records.length;
+    if (!isCleared) continue;
+    // A ring that has wrapped is full up to its end, so our pointer is from before a clear.
+    skippedQty = to - address;
+    address = to;
   }
-  return ok("Pull event successfully", { ...found, lastReadAddress });
+  const area = (info.memorySizeBits ?? 0) * EVENT_SIZE;
+  const lastReadAddress = address % area;
+  return ok("Pull event successfully", { eventList, lastReadAddress, emptyQty, skippedQty });
 }
 
 /** Adds the records to the list, and answers how many are empty. */

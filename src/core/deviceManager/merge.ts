@@ -90,8 +90,8 @@ export class Merge {
     const { id, usbSerial } = member.props;
     if (isSameLine(member.line, newcomer.line)) member.line = newcomer.line;
     else await member.takeLine(newcomer);
-    await this.vacate(props.id);
     this.pool.workList.delete(id);
+    await this.vacate(props.id);
     this.place(member, props);
     // The record knows only the device's own number.
     if (usbSerial) await this.adapters.rememberUsbAdapter(member, usbSerial);
@@ -109,8 +109,11 @@ export class Merge {
     if (member.props.inSystem && isAnswering(member) && !isDialIn) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
-    if (stored) report(member, before, line, stored);
-    if (stored && !isOk(stored) && !isDialIn) return;
+    // Each connection from outside has another port.
+    if (stored && !isDialIn) {
+      report(member, before, line, stored);
+      if (!isOk(stored)) return;
+    }
     await member.takeLine(newcomer);
     if (line.type === "SERIAL") {
       if (usbSerial) member.props.usbSerial = usbSerial;
