@@ -1,4 +1,4 @@
-import { isAbsolute, join, relative } from "node:path";
+import { dirname, join, normalize } from "node:path";
 import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import { deleteFile, type UploadedPicture, uploadAvatarFile } from "../utils/fileSystem.ts";
@@ -14,9 +14,7 @@ export async function storePicture(picture: UploadedPicture | null | undefined):
 
 /** The link may come from a loaded database and name any file. */
 export async function deletePicture(link: string | null | undefined): Promise<void> {
-  if (!link) return;
-  const name = relative(join(...folders), link);
-  if (name !== "" && !name.startsWith("..") && !isAbsolute(name)) await deleteFile(link);
+  if (link && dirname(normalize(link)) === join(...folders)) await deleteFile(link);
 }
 
 /** Changes an account, and its picture when there is a new one. Only the file in use stays. */
