@@ -256,6 +256,19 @@ describe("the card of a controller", () => {
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
+  test("clears the memory only when the user means it", async () => {
+    await open({ ...replies, "POST /controller/1/clearMemory": answer(null, "CLEAR_CONTROLLER_OK") });
+    await showControllers();
+    await openCard("Door 1");
+    const clearing = listen("POST", "/controller/1/clearMemory");
+    page.once("dialog", (dialog) => dialog.dismiss());
+    await button("Clear memory").first().click();
+    expect(clearing.times).toBe(0);
+    page.once("dialog", (dialog) => dialog.accept());
+    await button("Clear memory").first().click();
+    await toast("Controller memory clearing started, settings are kept");
+  });
+
   test("edits the times at which the mode of the door changes", async () => {
     await open({ ...replies, "PUT /controller/1/modeZones": answer(null, "UPDATE_MODE_TIME_ZONES_OK") });
     await showControllers();

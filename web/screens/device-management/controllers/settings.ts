@@ -49,7 +49,6 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { controllers, name, status, state, deviceTime, timezone, converter, desc } = LANG_FILE;
   const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, lastConnected } = parameters;
   const { subFlags, modes, time, lockTimeParams } = parameters;
-  const busyText = GetControllerBusyText(now.busy);
   const areTimesFresh = hasFreshLockTimes(parameters);
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
   const lockTimeField = (label: string, key: keyof LockTimes) =>
@@ -72,7 +71,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${fact(controllers.typeControllers, parameters.type)}
     ${field(name, html`<input class="form-control" name="name" autocomplete="off" .value=${parameters.name ?? ""} />`)}
     ${fact(controllers.numControllers, parameters.serial)}
-    ${fact(status, badge(busyText ? "is-info" : statusLooks[now.status], busyText ? `${now.status} • ${busyText}` : now.status))}
+    ${fact(status, statusBadge(now))}
     ${fact(state, badge(stateLooks[now.state], now.state))}
     ${fact(controllers.cardCapacity, amount(cardsMemorySize, cardsQty))}
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
@@ -127,7 +126,12 @@ function fact(label: string, value: unknown) {
   return html`<div class="setting"><span class="form-label">${label}</span><div>${value}</div></div>`;
 }
 
-function badge(look: string | undefined, text: string) {
+function statusBadge({ status, busy }: ControllerRecord) {
+  const busyText = GetControllerBusyText(busy);
+  return busyText ? badge("is-info", `${status} • ${busyText}`) : badge(statusLooks[status], status);
+}
+
+function badge(look = "", text = "") {
   return html`<span class="badge ${look}">${text}</span>`;
 }
 
