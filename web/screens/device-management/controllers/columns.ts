@@ -81,7 +81,7 @@ function stateCell({ status = "", busy, errorMsg, time }: ControllerRecord) {
       <span data-tip=${busyText || nothing}>${text.toUpperCase()}</span> ${helpMark(errorMsg)}
     </div>
     ${busyText ? html`<div class="cell-busy">${busyText}</div>` : nothing}
-    ${time ? html`<div>${doorTimeText(time.stamp)}</div>` : nothing}
+    ${time ? html`<div class="cell-time">${doorTimeText(time.stamp)}</div>` : nothing}
   `;
 }
 
