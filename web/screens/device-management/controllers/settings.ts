@@ -1,10 +1,9 @@
 import { html, nothing } from "lit-html";
 import { markField } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { trunc } from "../../../runtime/text.ts";
 import { doorTimeText, instantText } from "../../../runtime/time.ts";
-import { helpMark } from "../../../widgets/help.ts";
 import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
+import { nameWithHelp } from "../cells.ts";
 import { blockModeSelect } from "./blockModes.ts";
 import { lockTime } from "./lockTime.ts";
 import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
@@ -137,7 +136,7 @@ function badge(look = "", text = "") {
 
 function converterText({ converter: { id, name, desc, type } }: ControllerParameters) {
   return html`
-    <div>#${id} ${trunc(name ?? "")} ${helpMark(desc && trunc(desc, 255))}</div>
+    <div>#${id} ${nameWithHelp(name ?? "", desc, 255)}</div>
     <div class="text-secondary">${type}</div>
   `;
 }
