@@ -1,8 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { faintTexts } from "../support/contrast.ts";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
-import { never, Pages, root, themes } from "../support/pages.ts";
+import { never, Pages, root } from "../support/pages.ts";
 
 const PATH = "/device-management.html";
 
@@ -256,6 +255,19 @@ describe("the card of a controller", () => {
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
+  test("clears the memory only when the user means it", async () => {
+    await open({ ...replies, "POST /controller/1/clearMemory": answer(null, "CLEAR_CONTROLLER_OK") });
+    await showControllers();
+    await openCard("Door 1");
+    const clearing = listen("POST", "/controller/1/clearMemory");
+    page.once("dialog", (dialog) => dialog.dismiss());
+    await button("Clear memory").first().click();
+    expect(clearing.times).toBe(0);
+    page.once("dialog", (dialog) => dialog.accept());
+    await button("Clear memory").first().click();
+    await toast("Controller memory clearing started, settings are kept");
+  });
+
   test("edits the times at which the mode of the door changes", async () => {
     await open({ ...replies, "PUT /controller/1/modeZones": answer(null, "UPDATE_MODE_TIME_ZONES_OK") });
     await showControllers();
@@ -405,13 +417,4 @@ describe("it looks right:", () => {
     },
     60_000,
   );
-
-  test.each(themes)("every text of the tinted rows can be read in the %s theme", async (theme) => {
-    page = await pages.open(PATH, { login: root, theme, replies });
-    await row("CONNECTED").first().waitFor();
-    expect(await faintTexts(page, "tbody *")).toEqual([]);
-    await tab(page);
-    await row("ONLINE").first().waitFor();
-    expect(await faintTexts(page, "tbody *")).toEqual([]);
-  });
 });

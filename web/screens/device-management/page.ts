@@ -1,13 +1,13 @@
 import { find } from "../../runtime/dom.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 
-const LISTS_BOX = ".j-controllers";
+const CONTROLLERS_BOX = ".j-controllers";
 
 /** What the page can show, one at a time, and the boxes that belong to it. */
 const views = {
   converters: [".j-converters-list"],
-  controllers: [LISTS_BOX, ".j-controllers-list"],
-  card: [LISTS_BOX, ".j-controller-card"],
+  controllers: [CONTROLLERS_BOX, ".j-controllers-list"],
+  card: [CONTROLLERS_BOX, ".j-controller-card"],
   history: [".j-controller-history"],
 };
 

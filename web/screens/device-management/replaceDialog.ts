@@ -2,8 +2,7 @@ import { html, nothing, render } from "lit-html";
 import { whileBusy } from "../../runtime/busy.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { trunc } from "../../runtime/text.ts";
-import { helpMark } from "../../widgets/help.ts";
+import { nameWithHelp } from "./cells.ts";
 
 /** A device of the system, whose place a newly found one can take. */
 export interface StoredDevice {
@@ -42,7 +41,7 @@ export function drawReplaceDialog(dialog: HTMLDialogElement, replacement: Replac
       <tr>
         <td class="cell-id">${id}</td>
         <td class="cell-name">
-          <div class="cell-main">${trunc(name || "--")} ${helpMark(desc && trunc(desc, 255))}</div>
+          <div class="cell-main">${nameWithHelp(name || "--", desc, 255)}</div>
           <div>${type}</div>
         </td>
         <td>s/n: ${serial}</td>

@@ -135,7 +135,7 @@ function draw(): void {
         <button
           class="btn btn-primary j-save-settings"
           type="submit"
-          ?disabled=${!isReady(now) || !hasFreshLockTimes(parameters)}
+          ${off(!isReady(now) || !hasFreshLockTimes(parameters))}
         >${LANG_FILE.save}</button>
       </footer>
     </form>
@@ -149,7 +149,8 @@ function draw(): void {
 function headTemplate({ controller, now }: Card) {
   const { editControllers, back, controllers: texts } = LANG_FILE;
   const { id, serial } = controller;
-  const columns = headColumns.flatMap((name) => controllerColumns().filter((column) => column.name === name));
+  const known = controllerColumns();
+  const columns = headColumns.flatMap((name) => known.filter((column) => column.name === name));
   const openDoor = ({ target }: Event) => {
     const button = (target as Element).closest<HTMLButtonElement>(".j-btn-door");
     if (button) void OpenTheDoor(now, button);

@@ -1,11 +1,11 @@
 import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
-import { trunc } from "../../../runtime/text.ts";
 import { doorTimeText } from "../../../runtime/time.ts";
 import { helpMark } from "../../../widgets/help.ts";
 import { off } from "../../../widgets/off.ts";
 import type { Column } from "../../../widgets/table.ts";
-import { type ControllerRecord, GetControllerBusyText, isRead, isReady } from "./record.ts";
+import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../cells.ts";
+import { type ControllerRecord, GetControllerBusyText, isBusy, isRead, isReady } from "./record.ts";
 
 export function controllerColumns(): Column<ControllerRecord>[] {
   const { converter, name, cards, state, options, controllers } = LANG_FILE;
@@ -15,7 +15,7 @@ export function controllerColumns(): Column<ControllerRecord>[] {
     { name: "controllerName", title: name, class: "cell-name", cell: nameCell },
     { name: "identifier", title: cards, class: "cell-cards", cell: cardsCell },
     { name: "status", title: state, class: "cell-state", cell: stateCell },
-    { name: "active", title: controllers.activate, class: "cell-switch", cell: activeSwitch },
+    { name: "active", title: controllers.activate, class: "cell-switch", cell: switchCell },
     { name: "door", title: controllers.doors, isSortable: false, class: "cell-doors", cell: doorButtons },
     { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
   ];
@@ -23,7 +23,7 @@ export function controllerColumns(): Column<ControllerRecord>[] {
 
 function converterCell({ converter: { id, name, desc, type } }: ControllerRecord) {
   return html`
-    <div class="cell-main">#${id} ${trunc(name ?? "")} ${helpMark(desc && trunc(desc, 500))}</div>
+    <div class="cell-main">#${id} ${nameWithHelp(name ?? "", desc)}</div>
     <div>${type}</div>
   `;
 }
@@ -40,7 +40,7 @@ function nameCell(controller: ControllerRecord) {
   const wiegand = { true: " W", false: " D", undefined: "" }[String(flags?.isWeigandMode)];
   const extended = subFlags?.hasExtendedRequest ? "Ex" : "";
   return html`
-    <div class="cell-main">${name === undefined ? "-" : trunc(name)} ${helpMark(desc && trunc(desc, 500))}</div>
+    <div class="cell-main">${nameWithHelp(name ?? "-", desc)}</div>
     <div>
       ${type}${wiegand} ${extended}
       <span class="mode-name">${textUnder(LANG_FILE.controllers.blockMode, modes?.blockMode?.name)}</span>
@@ -80,23 +80,14 @@ function stateCell({ status = "", busy, errorMsg, time }: ControllerRecord) {
     <div class="cell-main">
       <span data-tip=${busyText || nothing}>${text.toUpperCase()}</span> ${helpMark(errorMsg)}
     </div>
-    ${busyText ? html`<div class="cell-busy">${busyText}</div>` : nothing}
-    ${time ? html`<div>${doorTimeText(time.stamp)}</div>` : nothing}
+    ${busyText ? html`<div>${busyText}</div>` : nothing}
+    ${time ? html`<div class="cell-time">${doorTimeText(time.stamp)}</div>` : nothing}
   `;
 }
 
-function activeSwitch({ inSystem, state, busy }: ControllerRecord) {
-  if (!inSystem) return nothing;
-  return html`<label class="form-switch">
-    <input
-      class="form-check-input j-switch-state"
-      type="checkbox"
-      role="switch"
-      aria-label=${LANG_FILE.controllers.activate}
-      .checked=${state === "ACTIVE"}
-      ${off(GetControllerBusyText(busy) !== "")}
-    />
-  </label>`;
+function switchCell(controller: ControllerRecord) {
+  if (!controller.inSystem) return nothing;
+  return activeSwitch(LANG_FILE.controllers.activate, controller.state, isBusy(controller));
 }
 
 function doorButtons(controller: ControllerRecord) {
@@ -116,24 +107,13 @@ function doorButtons(controller: ControllerRecord) {
 }
 
 function optionButtons(controller: ControllerRecord) {
-  const { add, del, controllers, optionsBtn } = LANG_FILE;
-  if (!controller.inSystem)
-    return isRead(controller)
-      ? html`
-        <button class="btn btn-primary j-btn-add" type="button">${add}</button>
-        <button class="btn j-btn-replace" type="button">${controllers.replace}</button>
-      `
-      : nothing;
-  const isBusy = GetControllerBusyText(controller.busy) !== "";
-  const button = (classes: string, icon: string, name: string, isOff = isBusy) => html`
-    <button class="btn btn-icon ${classes}" type="button" aria-label=${name} data-tip ${off(isOff)}>
-      <i class="fe ${icon}"></i>
-    </button>
-  `;
+  const { del, controllers, optionsBtn } = LANG_FILE;
+  if (!controller.inSystem) return isRead(controller) ? newcomerButtons(controllers.replace) : nothing;
+  const isOff = isBusy(controller);
   return html`
-    ${button("j-btn-info", "fe-eye", optionsBtn.infoController)}
-    ${button("j-btn-history", "fe-history", optionsBtn.historyController)}
-    ${button("j-btn-firmware", "fe-upload", optionsBtn.updateFirmware, true)}
-    ${button("j-del-conv-or-cont", "fe-trash", del)}
+    ${iconButton("j-btn-info", "eye", optionsBtn.infoController, isOff)}
+    ${iconButton("j-btn-history", "history", optionsBtn.historyController, isOff)}
+    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, true)}
+    ${iconButton("j-del-conv-or-cont", "trash", del, isOff)}
   `;
 }

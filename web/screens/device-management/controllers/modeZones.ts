@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { whileBusy } from "../../../runtime/busy.ts";
+import { switchOff, whileBusy } from "../../../runtime/busy.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
@@ -33,56 +33,55 @@ const pickers = new Map<string, TimePicker>();
 let controllerId: number | undefined;
 
 export function startModeZones(): void {
-  const { activate, save, controllers, week } = LANG_FILE;
-  const { mon, tue, wed, thu, fri, sat, sun } = week;
-  const days = [mon, tue, wed, thu, fri, sat, sun];
-  const time = (name: string, text: string) =>
-    html`<input
-      class="form-control time"
-      name=${name}
-      data-def-value=${text}
-      placeholder=${text}
-      aria-label="${name.startsWith("from") ? week.from : week.to}"
-    />`;
-  const period = (number: number) => html`
-    <tr class="j-period-${number}">
-      <td><input class="form-check-input" type="checkbox" name="active" aria-label=${activate} /></td>
-      ${days.map(
-        (day, place) =>
-          html`<td><input class="form-check-input" type="checkbox" name="day[${place + 1}]" aria-label=${day} /></td>`,
-      )}
-    </tr>
-    <tr class="j-period-${number}">
-      <td colspan="4">
-        <span class="form-label">${week.from} / ${week.to}</span>
-        <div class="period-times">${time(`from-${number}`, "00:00")} ${time(`to-${number}`, "23:59")}</div>
-      </td>
-      <td colspan="4">
-        <label><span class="form-label">${controllers.blockMode.title}</span>${blockModeSelect("mode")}</label>
-      </td>
-    </tr>
-  `;
-  render(
-    html`
-      <header class="card-header"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
-      <table class="j-timezones">
-        <thead>
-          <tr>${[activate, ...days].map((title) => html`<th>${title}</th>`)}</tr>
-        </thead>
-        <tbody>${numbers.map(period)}</tbody>
-      </table>
-      <footer class="card-footer">
-        <button class="btn btn-primary j-save-zones" type="button" @click=${EditTimezonesController}>${save}</button>
-      </footer>
-    `,
-    box,
-  );
+  render(formTemplate(), box);
   InitializationTimeInput();
   box.addEventListener("change", ({ target }) => {
     const changed = target as HTMLInputElement;
     if (changed.name === "active") checkedBox(changed, changed.closest("tr") as Element);
   });
   ClearingModeZonesController();
+}
+
+function formTemplate() {
+  const { activate, save, controllers, week } = LANG_FILE;
+  const { mon, tue, wed, thu, fri, sat, sun } = week;
+  const days = [mon, tue, wed, thu, fri, sat, sun];
+  return html`
+    <header class="card-header"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
+    <table class="j-timezones">
+      <thead>
+        <tr>${[activate, ...days].map((title) => html`<th>${title}</th>`)}</tr>
+      </thead>
+      <tbody>${numbers.map((number) => periodTemplate(number, days))}</tbody>
+    </table>
+    <footer class="card-footer">
+      <button class="btn btn-primary j-save-zones" type="button" @click=${EditTimezonesController}>${save}</button>
+    </footer>
+  `;
+}
+
+function periodTemplate(number: number, days: string[]) {
+  const { activate, controllers, week } = LANG_FILE;
+  const box = (name: string, label: string) =>
+    html`<td><input class="form-check-input" type="checkbox" name=${name} aria-label=${label} /></td>`;
+  const time = (name: string, label: string, text: string) =>
+    html`<input class="form-control time" name=${name} aria-label=${label} data-def-value=${text} placeholder=${text} />`;
+  return html`
+    <tr class="j-period-${number}">
+      ${box("active", activate)} ${days.map((day, place) => box(`day[${place + 1}]`, day))}
+    </tr>
+    <tr class="j-period-${number}">
+      <td colspan="4">
+        <span class="form-label">${week.from} / ${week.to}</span>
+        <div class="period-times">
+          ${time(`from-${number}`, week.from, "00:00")} ${time(`to-${number}`, week.to, "23:59")}
+        </div>
+      </td>
+      <td colspan="4">
+        <label><span class="form-label">${controllers.blockMode.title}</span>${blockModeSelect("mode")}</label>
+      </td>
+    </tr>
+  `;
 }
 
 function InitializationTimeInput(): void {
@@ -110,7 +109,7 @@ export function ClearingModeZonesController(): void {
 
 /** Lets the periods be saved while they are those of the controller and it takes commands. */
 export function allowSavingModeZones(isReady: boolean): void {
-  saveButton().disabled = !isReady || controllerId === undefined;
+  switchOff(saveButton(), !isReady || controllerId === undefined);
 }
 
 function showPeriod({ number, days, from, to, active, mode = 0 }: ModePeriod): void {
@@ -118,10 +117,7 @@ function showPeriod({ number, days, from, to, active, mode = 0 }: ModePeriod): v
   activeBox.checked = active;
   showDays(row, days, active);
   modeSelect.value = String(mode);
-  for (const [name, time] of [
-    ["from", from],
-    ["to", to],
-  ] as const) {
+  for (const [name, time] of Object.entries({ from, to })) {
     const picker = pickers.get(`${name}-${number}`);
     if (picker) picker.timeOfDay = time;
   }

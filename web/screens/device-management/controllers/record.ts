@@ -52,9 +52,9 @@ const tints: Record<string, string> = {
   ERROR: "tr-danger",
 };
 
-export function tintOf({ inSystem, status, busy }: ControllerRecord): string {
-  if (!inSystem) return "";
-  return GetControllerBusyText(busy) ? "tr-warning" : (tints[status] ?? "");
+export function tintOf(controller: ControllerRecord): string {
+  if (!controller.inSystem) return "";
+  return isBusy(controller) ? "tr-warning" : (tints[controller.status] ?? "");
 }
 
 /** The long operation that a controller is busy with, and how far it has come; empty when there is none. */
@@ -65,9 +65,13 @@ export function GetControllerBusyText(busy: Busy | null | undefined): string {
   return total > 0 ? `${name} ${progress}/${total}` : name;
 }
 
+export function isBusy({ busy }: ControllerRecord): boolean {
+  return GetControllerBusyText(busy) !== "";
+}
+
 /** Whether it takes commands now. */
-export function isReady({ inSystem, status, busy }: ControllerRecord): boolean {
-  return inSystem && status === "ONLINE" && !GetControllerBusyText(busy);
+export function isReady(controller: ControllerRecord): boolean {
+  return controller.inSystem && controller.status === "ONLINE" && !isBusy(controller);
 }
 
 /** Before it has been read, nobody knows what the controller can do. */

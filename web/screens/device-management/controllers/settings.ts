@@ -1,10 +1,9 @@
 import { html, nothing } from "lit-html";
 import { markField } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { trunc } from "../../../runtime/text.ts";
 import { doorTimeText, instantText } from "../../../runtime/time.ts";
-import { helpMark } from "../../../widgets/help.ts";
 import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
+import { nameWithHelp } from "../cells.ts";
 import { blockModeSelect } from "./blockModes.ts";
 import { lockTime } from "./lockTime.ts";
 import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
@@ -49,7 +48,6 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { controllers, name, status, state, deviceTime, timezone, converter, desc } = LANG_FILE;
   const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, lastConnected } = parameters;
   const { subFlags, modes, time, lockTimeParams } = parameters;
-  const busyText = GetControllerBusyText(now.busy);
   const areTimesFresh = hasFreshLockTimes(parameters);
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
   const lockTimeField = (label: string, key: keyof LockTimes) =>
@@ -72,7 +70,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${fact(controllers.typeControllers, parameters.type)}
     ${field(name, html`<input class="form-control" name="name" autocomplete="off" .value=${parameters.name ?? ""} />`)}
     ${fact(controllers.numControllers, parameters.serial)}
-    ${fact(status, badge(busyText ? "is-info" : statusLooks[now.status], busyText ? `${now.status} • ${busyText}` : now.status))}
+    ${fact(status, statusBadge(now))}
     ${fact(state, badge(stateLooks[now.state], now.state))}
     ${fact(controllers.cardCapacity, amount(cardsMemorySize, cardsQty))}
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
@@ -127,13 +125,18 @@ function fact(label: string, value: unknown) {
   return html`<div class="setting"><span class="form-label">${label}</span><div>${value}</div></div>`;
 }
 
-function badge(look: string | undefined, text: string) {
+function statusBadge({ status, busy }: ControllerRecord) {
+  const busyText = GetControllerBusyText(busy);
+  return busyText ? badge("is-info", `${status} • ${busyText}`) : badge(statusLooks[status], status);
+}
+
+function badge(look = "", text = "") {
   return html`<span class="badge ${look}">${text}</span>`;
 }
 
 function converterText({ converter: { id, name, desc, type } }: ControllerParameters) {
   return html`
-    <div>#${id} ${trunc(name ?? "")} ${helpMark(desc && trunc(desc, 255))}</div>
+    <div>#${id} ${nameWithHelp(name ?? "", desc, 255)}</div>
     <div class="text-secondary">${type}</div>
   `;
 }

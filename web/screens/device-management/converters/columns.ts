@@ -1,9 +1,7 @@
 import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
-import { trunc } from "../../../runtime/text.ts";
-import { helpMark } from "../../../widgets/help.ts";
-import { off } from "../../../widgets/off.ts";
 import type { Column } from "../../../widgets/table.ts";
+import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../cells.ts";
 import { type ConverterRecord, isDeletable } from "./record.ts";
 
 export function converterColumns(): Column<ConverterRecord>[] {
@@ -16,7 +14,7 @@ export function converterColumns(): Column<ConverterRecord>[] {
       title: name,
       class: "cell-name",
       cell: ({ name, desc, info, controllerQty }) => html`
-        <div class="cell-main">${trunc(name || "--")} ${helpMark(desc && trunc(desc, 500))}</div>
+        <div class="cell-main">${nameWithHelp(name || "--", desc)}</div>
         <div>${info.type}</div>
         <div>${converters.controller.qty}: ${controllerQty}</div>
       `,
@@ -55,49 +53,23 @@ export function converterColumns(): Column<ConverterRecord>[] {
         ${line.type && line.type !== "SERIAL" ? html`<div>${client}: ${line.client}</div>` : nothing}
       `,
     },
-    { name: "active", title: converters.activate, class: "cell-switch", cell: activeSwitch },
-    { name: "options", title: options, isSortable: false, class: "cell-options", cell: buttons },
+    {
+      name: "active",
+      title: converters.activate,
+      class: "cell-switch",
+      cell: ({ inSystem, state }) => (inSystem ? activeSwitch(converters.activate, state) : nothing),
+    },
+    { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
   ];
 }
 
-function activeSwitch({ inSystem, state }: ConverterRecord) {
-  if (!inSystem) return nothing;
-  return html`<label class="form-switch">
-    <input
-      class="form-check-input j-switch-state"
-      type="checkbox"
-      role="switch"
-      aria-label=${LANG_FILE.converters.activate}
-      .checked=${state === "ACTIVE"}
-    />
-  </label>`;
-}
-
-function buttons(converter: ConverterRecord) {
-  const { add, edit, del, converters, optionsBtn } = LANG_FILE;
-  if (!converter.inSystem)
-    return html`
-      <button class="btn btn-primary j-btn-add" type="button">${add}</button>
-      <button class="btn j-btn-replace" type="button">${converters.replace}</button>
-    `;
+function optionButtons(converter: ConverterRecord) {
+  const { edit, del, converters, optionsBtn } = LANG_FILE;
+  if (!converter.inSystem) return newcomerButtons(converters.replace);
   return html`
-    <button class="btn btn-icon j-btn-eye" type="button" aria-label=${optionsBtn.eyeControllers} data-tip>
-      <i class="fe fe-eye"></i>
-    </button>
-    <button class="btn btn-icon j-btn-edit" type="button" aria-label=${edit} data-tip>
-      <i class="fe fe-edit"></i>
-    </button>
-    <button class="btn btn-icon j-btn-firmware" type="button" aria-label=${optionsBtn.updateFirmware} data-tip disabled>
-      <i class="fe fe-upload"></i>
-    </button>
-    <button
-      class="btn btn-icon j-del-conv-or-cont"
-      type="button"
-      aria-label=${del}
-      data-tip
-      ${off(!isDeletable(converter))}
-    >
-      <i class="fe fe-trash"></i>
-    </button>
+    ${iconButton("j-btn-eye", "eye", optionsBtn.eyeControllers)}
+    ${iconButton("j-btn-edit", "edit", edit)}
+    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, true)}
+    ${iconButton("j-del-conv-or-cont", "trash", del, !isDeletable(converter))}
   `;
 }
