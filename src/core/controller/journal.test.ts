@@ -150,9 +150,11 @@ onBothEngines((database) => {
   describe("the time of an event", () => {
     test("has the milliseconds that keep the order within a second", async () => {
       await open();
-      record("0C 0000 at 10", "0E 0000 at 10", "0C 0000 at 11");
+      record("0C 0000 at 10", "0E 0000 at 10");
       await read();
-      expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 1100]);
+      record("0C 0000 at 10", "0E 0000 at 11");
+      await read();
+      expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 300, 1100]);
     });
 
     test.each([

@@ -69,7 +69,7 @@ export async function preapareAndPushEvents(
   bus: Bus,
   records: readonly JournalRecord[],
 ): Promise<BasicResponse<PreparedEvent[]>> {
-  const { dated, waiting } = dateRecords(controller, records);
+  const { dated, waiting, last } = dateRecords(controller, records);
   // People may be in danger: their doors don't wait for the cards to be looked up.
   for (const { type, flags, epochTime } of dated)
     if (type.code === EventType.EVENT_FIRE) handleFireEvent(controller, { flags, time: epochTime });
@@ -81,6 +81,7 @@ export async function preapareAndPushEvents(
   if (!isOk(stored)) return stored;
   controller.pendingKeyNumberEvent = waiting;
   controller.lastCardCodeInBatch = cards.last;
+  controller.lastEventTime = last;
 
   for (const event of stored.data) {
     if (!isAccessEventType(event.type.code)) continue;
@@ -89,41 +90,44 @@ export async function preapareAndPushEvents(
   return ok("Event processing done", stored.data);
 }
 
+/** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */
+export interface EventStamp {
+  second: number;
+  milliseconds: number;
+}
+
 /**
  * Gives each record its time. A card number has none of its own: it waits for the next record, which can come minutes
  * later.
  */
-function dateRecords(
-  controller: Controller,
-  records: readonly JournalRecord[],
-): { dated: DatedRecord[]; waiting: JournalRecord | null } {
+function dateRecords(controller: Controller, records: readonly JournalRecord[]) {
   const offset = controller.props.utcTimeZone.GMTOffset;
-  const timeOf = timeReader(controller, offset);
   const dated: DatedRecord[] = [];
   let waiting = controller.pendingKeyNumberEvent;
+  let last = controller.lastEventTime;
   for (const record of records) {
-    const epochTime = timeOf(record);
-    if (waiting) dated.push({ ...waiting, epochTime: epochTime ?? serverTime(controller, waiting, offset) });
-    waiting = epochTime === undefined ? record : null;
-    if (epochTime !== undefined) dated.push({ ...record, epochTime });
+    const second = secondOf(record, controller, offset);
+    if (second === undefined) {
+      if (waiting) dated.push({ ...waiting, epochTime: serverTime(controller, waiting, offset) });
+      waiting = record;
+      continue;
+    }
+    last = { second, milliseconds: (second === last?.second ? last.milliseconds : 0) + 100 };
+    const epochTime = last.second + last.milliseconds;
+    if (waiting) dated.push({ ...waiting, epochTime });
+    dated.push({ ...record, epochTime });
+    waiting = null;
   }
-  return { dated, waiting };
+  return { dated, waiting, last };
 }
 
-/** Records have no year, and no milliseconds: those within one second are put 100 ms apart to keep their order. */
-function timeReader({ time: clock }: Controller, offset = 0) {
+/** Records have no year either. */
+function secondOf({ time }: JournalRecord, { time: clock }: Controller, offset = 0): number | undefined {
+  if (!time) return undefined;
+  const { month, day, hours, minutes, seconds } = time;
   const year = new Date(Date.now() + offset).getUTCFullYear();
-  let lastSecond: number | undefined;
-  let milliseconds = 0;
-  return ({ time }: JournalRecord): number | undefined => {
-    if (!time) return undefined;
-    const { month, day, hours, minutes, seconds } = time;
-    const isOfLastYear = clock !== undefined && month > clock.iso.month;
-    const second = Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds);
-    milliseconds = second === lastSecond ? milliseconds + 100 : 100;
-    lastSecond = second;
-    return fixFutureEventTime(second + milliseconds);
-  };
+  const isOfLastYear = clock !== undefined && month > clock.iso.month;
+  return fixFutureEventTime(Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds));
 }
 
 function serverTime({ props }: Controller, { type }: JournalRecord, offset: number | undefined): number {
