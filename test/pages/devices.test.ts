@@ -279,6 +279,7 @@ describe("the card of a controller", () => {
     await second.getByLabel("ON/OFF").check();
     await second.getByLabel("Sun.").uncheck();
     await page.locator("[name=from-2]").fill("09:30");
+    await page.locator("[name=to-2]").fill("late");
     await page.locator(".j-save-zones").click();
     await toast("Mode switching time zones updated successfully");
     expect(saving.body).toEqual([

@@ -99,5 +99,8 @@ test("fields take what they should", async () => {
   await page.locator("#moment").fill("01/02/2025 07:15");
   await page.keyboard.press("Tab");
   expect(await page.locator("#moment").inputValue()).toBe("01/02/2025 07:15");
+  await page.locator("#moment").fill("soon");
+  await page.keyboard.press("Tab");
+  expect(await page.locator("#moment").inputValue()).toBe("");
   expect(pages.faults).toEqual([]);
 });

@@ -13,6 +13,12 @@ export const themes = ["light", "dark"];
 /** A reply that never comes: the page stays as it is while it loads. */
 export const never = () => new Promise<never>(() => {});
 
+/** Tells it at once. A locator looks only twice a second. */
+const SPINNER_GONE = `new Promise((resolve) => {
+  const look = () => (document.querySelector("#fakeLoader").hidden ? resolve() : requestAnimationFrame(look));
+  look();
+})`;
+
 interface Login {
   login: string;
   password: string;
@@ -83,7 +89,7 @@ export class Pages {
     await replace(page, replies);
     if (files) await serveFrom(page, files);
     await page.goto(path);
-    await page.locator("#fakeLoader").waitFor({ state: "hidden" });
+    await page.evaluate(SPINNER_GONE);
     return page;
   }
 
@@ -108,7 +114,7 @@ export class Pages {
     prepare: (page: Page) => Promise<unknown> = async () => {},
   ): Promise<void> {
     mkdirSync(SCREENSHOTS, { recursive: true });
-    for (const width of widths) {
+    const shootAt = async (width: number) => {
       const page = await this.open(path, { ...visit, width });
       await prepare(page);
       for (const theme of themes) {
@@ -124,7 +130,8 @@ export class Pages {
       const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
       if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
       await page.context().close();
-    }
+    };
+    await Promise.all(widths.map(shootAt));
   }
 }
 

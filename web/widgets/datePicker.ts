@@ -18,10 +18,12 @@ const common: flatpickr.Options.Options = {
   enableTime: true,
   time_24hr: true,
   allowInput: true,
-  // What the code sets is never out of bounds.
-  allowInvalidPreload: true,
   disableMobile: true,
 };
+
+/** Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. */
+const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) =>
+  set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
 
 /** A field for a date with its time. */
 export class DateTimePicker {
@@ -34,15 +36,15 @@ export class DateTimePicker {
     { earliest, latest }: DateSettings = {},
   ) {
     const isRussian = LANG_SYSTEM === "ru";
+    const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
     this.#picker = flatpickr(field, {
       ...common,
       dateFormat: isRussian ? "d.m.Y H:i" : "d/m/Y H:i",
       locale: isRussian ? Russian : { firstDayOfWeek: 1 },
       appendTo: field.closest("dialog") ?? undefined,
-      onOpen: () => {
-        this.#picker.set("minDate", earliest?.());
-        this.#picker.set("maxDate", latest?.());
-      },
+      // The bounds are for the user. What the code sets is never out of them.
+      onOpen: [placeAbove, () => accept(earliest?.(), latest?.())],
+      onClose: () => accept(),
     });
   }
 
@@ -62,9 +64,10 @@ export class DateTimePicker {
   }
 }
 
-/** A field for a time of day. */
+/** A field for a time of day. It always holds one: in the place of what can't be read comes the one before. */
 export class TimePicker {
   readonly #picker: Instance;
+  #last: number;
 
   constructor(private readonly field: HTMLInputElement) {
     this.#picker = flatpickr(field, {
@@ -73,7 +76,13 @@ export class TimePicker {
       dateFormat: "H:i",
       defaultDate: field.dataset.defValue,
       appendTo: field.closest("dialog") ?? undefined,
+      onOpen: placeAbove,
+      onClose: ([chosen]) => {
+        if (chosen) this.#last = this.timeOfDay;
+        else this.timeOfDay = this.#last;
+      },
     });
+    this.#last = this.timeOfDay;
   }
 
   get timeOfDay(): number {
@@ -81,6 +90,7 @@ export class TimePicker {
   }
 
   set timeOfDay(time: number) {
+    this.#last = time;
     this.#picker.setDate(timeOfDayText(time), false);
   }
 }
