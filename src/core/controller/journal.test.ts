@@ -61,10 +61,11 @@ onBothEngines((database) => {
       utcTimeZoneId: 15,
       ...fields,
     });
-    load(row);
+    await load(row);
   }
 
-  function load(row: object): void {
+  async function load(row: object): Promise<void> {
+    await models.WaitingAccessEvent.table.delete();
     const accessGate = new AccessGateWayClass(models);
     accessGate.isReady = true;
     pushed = [];
@@ -231,7 +232,7 @@ onBothEngines((database) => {
       expect(registers().readUInt16BE(10)).toBe(16);
       registers().writeUInt16BE(0, 10);
       const row = await models.Controller.table.findOne();
-      load(row as object);
+      await load(row as object);
       record("0E 0000 at 12");
       await read();
       record("0E 0000 at 13");
@@ -243,6 +244,29 @@ onBothEngines((database) => {
         "S/N: [4682] CONTROLLER: [0] CONFIRMED: [16]",
         "S/N: [4682] CONTROLLER: [8] CONFIRMED: [24]",
       ]);
+    });
+
+    test("isn't gone back from by who has read the same records over an older line", async () => {
+      await open();
+      const before = await models.Controller.getProps(controller.props.id);
+      record("0C 0000 at 10");
+      await read();
+      vi.spyOn(models.Controller, "getProps").mockResolvedValueOnce(before);
+      record("0E 0000 at 11");
+      expect(await read()).toMatchObject({ status: "UNEXPTED_ERROR" });
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 7]);
+      expect(pushed).toHaveLength(2);
+    });
+
+    test("stays before a card whose record has no time yet, should the server end", async () => {
+      await open();
+      record("0C 0000 at 10", "55 00 3C2B1A000000");
+      await read();
+      await load((await models.Controller.table.findOne()) as object);
+      record("03 0000 at 11");
+      await read();
+      expect(await journal()).toEqual([[6, "000000000000"], ...[29, 1].map((type) => [type, CARD])]);
     });
 
     test("follows the ring to its beginning, and stays before what failed", async () => {
@@ -270,7 +294,7 @@ onBothEngines((database) => {
 
     test("isn't sought in what a clear has left empty", async () => {
       await open();
-      Object.assign(controller.info, { readEventPointer: 2048 });
+      await models.Controller.setReadEventPointer(controller.props.id, 2048);
       record("0C 0000 at 10");
       const before = site.requests.length;
       await read();
