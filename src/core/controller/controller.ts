@@ -3,7 +3,7 @@ import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
-import type { JournalRecord } from "./journalEvents.ts";
+import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
@@ -78,6 +78,8 @@ export class Controller {
   pendingKeyNumberEvent: JournalRecord | null = null;
   /** The card that the next events belong to. */
   lastCardCodeInBatch: string | null = null;
+  /** The next record can be of the same second. */
+  lastEventStamp: EventStamp | null = null;
   /** The controller's own pointer when it was last reported to differ from ours. */
   lastEventPointerMismatch: number | null = null;
 

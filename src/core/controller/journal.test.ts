@@ -4,6 +4,7 @@ import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, ok } from "../../utils/response.ts";
+import type { TcpClient } from "../../utils/tcpClient.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { syncEventsThread } from "./journal.ts";
@@ -151,9 +152,11 @@ onBothEngines((database) => {
   describe("the time of an event", () => {
     test("has the milliseconds that keep the order within a second", async () => {
       await open();
-      record("0C 0000 at 10", "0E 0000 at 10", "0C 0000 at 11");
+      record("0C 0000 at 10", "0E 0000 at 10");
       await read();
-      expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 1100]);
+      record("0C 0000 at 10", "0C 0000 at 11");
+      await read();
+      expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 300, 1100]);
     });
 
     test.each([
@@ -209,6 +212,25 @@ onBothEngines((database) => {
       record("02 0000 at 10");
       await read();
       expect(pushed.map(({ code }) => code)).toEqual([CARD, "0000001A2B3D"]);
+    });
+
+    test("since the line was lost before the card was found out is read again", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      record("20 00C0 at 10");
+      const line = bus.line as TcpClient;
+      const write = line.write.bind(line);
+      let exchanges = 0;
+      vi.spyOn(line, "write").mockImplementation(async (...request) => {
+        // The fourth asks for the card.
+        if (++exchanges === 4) await line.close();
+        return write(...request);
+      });
+      await read();
+      expect(await journal()).toEqual([]);
+      await line.connect();
+      await read();
+      expect(await journal()).toEqual([[17, CARD]]);
     });
 
     test("for its own sake is left out, and holds up nothing behind it", async () => {

@@ -14,6 +14,12 @@ import type { Bus, Controller } from "./types.ts";
 /** A record of a controller's journal, and where it stands in the ring. */
 export type JournalRecord = ControllerEvent & { addrInBank: number };
 
+/** The time given to a record: the second on the door's clock, and what was added to it. */
+export interface EventStamp {
+  second: number;
+  milliseconds: number;
+}
+
 type DatedRecord = JournalRecord & { epochTime: number };
 
 /** A record with its card and its time, ready to be stored. */
@@ -76,7 +82,7 @@ export async function preapareAndPushEvents(
   records: readonly JournalRecord[],
   { from, to }: JournalProgress,
 ): Promise<BasicResponse<number>> {
-  const { dated, waiting } = dateRecords(controller, records);
+  const { dated, waiting, stamp } = dateRecords(controller, records);
   // People may be in danger: their doors don't wait for the cards to be looked up.
   for (const { type, flags, epochTime } of dated)
     if (type.code === EventType.EVENT_FIRE) handleFireEvent(controller, { flags, time: epochTime });
@@ -89,6 +95,7 @@ export async function preapareAndPushEvents(
   const stored = await storeAccepted(controller, prepared, { from, to: readTo });
   if (!isOk(stored)) return stored as BasicResponse<never>;
   controller.pendingKeyNumberEvent = waiting;
+  controller.lastEventStamp = stamp;
   controller.lastCardCodeInBatch = cards.last;
   for (const event of stored.data) controller.services.accessGate.pushEvent(event);
   return ok("Event processing done", readTo);
@@ -101,34 +108,35 @@ export async function preapareAndPushEvents(
 function dateRecords(
   controller: Controller,
   records: readonly JournalRecord[],
-): { dated: DatedRecord[]; waiting: JournalRecord | null } {
+): { dated: DatedRecord[]; waiting: JournalRecord | null; stamp: EventStamp | null } {
   const offset = controller.props.utcTimeZone.GMTOffset;
-  const timeOf = timeReader(controller, offset);
   const dated: DatedRecord[] = [];
   let waiting = controller.pendingKeyNumberEvent;
+  let stamp = controller.lastEventStamp;
   for (const record of records) {
-    const epochTime = timeOf(record);
+    let epochTime: number | undefined;
+    if (record.time) {
+      stamp = nextStamp(stamp, secondOf(record.time, controller));
+      epochTime = fixFutureEventTime(stamp.second + stamp.milliseconds);
+    }
     if (waiting) dated.push({ ...waiting, epochTime: epochTime ?? serverTime(controller, waiting, offset) });
     waiting = epochTime === undefined ? record : null;
     if (epochTime !== undefined) dated.push({ ...record, epochTime });
   }
-  return { dated, waiting };
+  return { dated, waiting, stamp };
 }
 
-/** Records have no year, and no milliseconds: those within one second are put 100 ms apart to keep their order. */
-function timeReader({ time: clock }: Controller, offset = 0) {
-  const year = new Date(Date.now() + offset).getUTCFullYear();
-  let lastSecond: number | undefined;
-  let milliseconds = 0;
-  return ({ time }: JournalRecord): number | undefined => {
-    if (!time) return undefined;
-    const { month, day, hours, minutes, seconds } = time;
-    const isOfLastYear = clock !== undefined && month > clock.iso.month;
-    const second = Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds);
-    milliseconds = second === lastSecond ? milliseconds + 100 : 100;
-    lastSecond = second;
-    return fixFutureEventTime(second + milliseconds);
-  };
+/** Records have no milliseconds: those within one second are put 100 ms apart to keep their order. */
+function nextStamp(last: EventStamp | null, second: number): EventStamp {
+  return { second, milliseconds: second === last?.second ? last.milliseconds + 100 : 100 };
+}
+
+/** Nor have they a year. */
+function secondOf(time: NonNullable<JournalRecord["time"]>, { props, time: clock }: Controller): number {
+  const { month, day, hours, minutes, seconds } = time;
+  const year = new Date(Date.now() + (props.utcTimeZone.GMTOffset ?? 0)).getUTCFullYear();
+  const isOfLastYear = clock !== undefined && month > clock.iso.month;
+  return Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds);
 }
 
 function serverTime({ props }: Controller, { type }: JournalRecord, offset: number | undefined): number {
@@ -177,6 +185,8 @@ class PresentedCards {
     const size = cardSize(isDoubleMode);
     const bank = hasTwoBanks ? source : 0;
     const read = await readMemory(props.idOnBus, header, SETTINGS_BLOCK, bank, address, size, line);
+    // Over the next connection the card can still be found out.
+    if (!isOk(read) && line.connState !== "CONNECTED") throw read;
     const cell = isOk(read) ? answerOf(read.data) : new Uint8Array();
     if (cell.length < size || isEmptyCardCell(cell)) return null;
     return codeText(isWeigandMode && !isDoubleMode ? cell.subarray(3, 6) : cell.slice(0, 3).reverse());
