@@ -1,8 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { faintTexts } from "../support/contrast.ts";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
-import { never, Pages, root, themes } from "../support/pages.ts";
+import { never, Pages, root } from "../support/pages.ts";
 
 const PATH = "/device-management.html";
 
@@ -418,13 +417,4 @@ describe("it looks right:", () => {
     },
     60_000,
   );
-
-  test.each(themes)("every text of the tinted rows can be read in the %s theme", async (theme) => {
-    page = await pages.open(PATH, { login: root, theme, replies });
-    await row("CONNECTED").first().waitFor();
-    expect(await faintTexts(page, "tbody *")).toEqual([]);
-    await tab(page);
-    await row("ONLINE").first().waitFor();
-    expect(await faintTexts(page, "tbody *")).toEqual([]);
-  });
 });

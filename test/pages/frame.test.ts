@@ -146,6 +146,19 @@ test("the fire button asks, switches and shows what the server says", async () =
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");
 });
 
+test("no second switch can be asked for while the first is under way", async () => {
+  page = await pages.open("/index.html", { login: root, replies: { "POST /mode": never } });
+  await page.clock.install();
+  await page.reload();
+  page.on("dialog", (dialog) => dialog.accept());
+  const button = page.getByRole("button", { name: "Activate fire regime" });
+  await button.click();
+  await page.clock.runFor(6000);
+  // Once this is answered, all before it have been.
+  await page.evaluate('fetch("/version")');
+  expect(await button.getAttribute("aria-disabled")).toBe("true");
+});
+
 describe("a reply", () => {
   const mode = "GET /mode";
 

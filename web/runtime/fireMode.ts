@@ -1,5 +1,6 @@
 import { buttonLoader } from "./busy.ts";
 import { LANG_FILE } from "./language.ts";
+import { LatestAnswer } from "./latest.ts";
 import { QueryAjax } from "./requests.ts";
 
 const POLL_MS = 5000;
@@ -14,6 +15,7 @@ const questions = {
 export let FIRE_MODE_LOCK: boolean | undefined;
 
 let mode: "NORMAL" | "FIRE" = "NORMAL";
+const answers = new LatestAnswer();
 
 export function startFireMode(): void {
   const button = document.querySelector<HTMLElement>("#j-btn-fire");
@@ -21,15 +23,19 @@ export function startFireMode(): void {
   button.addEventListener("click", () => void switchMode(button));
   buttonLoader(button, "start");
   void showMode(button);
-  setInterval(() => void showMode(button), POLL_MS);
+  setInterval(() => {
+    if (!button.matches(".btn-loading")) void showMode(button);
+  }, POLL_MS);
 }
 
 async function showMode(button: HTMLElement): Promise<void> {
+  const isLatest = answers.poll();
   const { ok, reply } = await QueryAjax<{ mode: typeof mode }>({
     url: "mode",
     method: "GET",
     defaultMessage: "MESSAGE_GET_ERROR_FIRE",
   });
+  if (!isLatest()) return;
   mode = (ok && reply.data?.mode) || "NORMAL";
   const isFire = mode === "FIRE";
   if (ok) {
@@ -46,6 +52,8 @@ async function switchMode(button: HTMLElement): Promise<void> {
   const key = mode === "NORMAL" ? "confirmActivateFire" : "confirmDeactivateFire";
   if (!confirm(LANG_FILE[key] ?? questions[key])) return;
   buttonLoader(button, "start");
+  // An answer that is still to come tells of the mode before the switch.
+  answers.end();
   await QueryAjax({
     url: "mode",
     method: "POST",

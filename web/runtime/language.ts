@@ -75,6 +75,8 @@ async function storeLanguage(lang: string): Promise<void> {
     method: "PUT",
     headers: { "content-type": "application/json" },
     body: JSON.stringify({ lang }),
+    // The page may be left at once.
+    keepalive: true,
     signal: AbortSignal.timeout(CHANGE_TIMEOUT_MS),
   };
   await fetch("/change-language", request).catch(() => undefined);

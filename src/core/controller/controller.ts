@@ -78,8 +78,7 @@ export class Controller {
   pendingKeyNumberEvent: JournalRecord | null = null;
   /** The card that the next events belong to. */
   lastCardCodeInBatch: string | null = null;
-  /** The next record can be of the same second. */
-  lastEventStamp: EventStamp | null = null;
+  lastEventTime: EventStamp | undefined;
   /** The controller's own pointer when it was last reported to differ from ours. */
   lastEventPointerMismatch: number | null = null;
 

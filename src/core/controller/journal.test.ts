@@ -154,7 +154,7 @@ onBothEngines((database) => {
       await open();
       record("0C 0000 at 10", "0E 0000 at 10");
       await read();
-      record("0C 0000 at 10", "0C 0000 at 11");
+      record("0C 0000 at 10", "0E 0000 at 11");
       await read();
       expect(pushed.map(({ time }) => time - now)).toEqual([100, 200, 300, 1100]);
     });

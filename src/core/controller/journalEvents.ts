@@ -14,12 +14,6 @@ import type { Bus, Controller } from "./types.ts";
 /** A record of a controller's journal, and where it stands in the ring. */
 export type JournalRecord = ControllerEvent & { addrInBank: number };
 
-/** The time given to a record: the second on the door's clock, and what was added to it. */
-export interface EventStamp {
-  second: number;
-  milliseconds: number;
-}
-
 type DatedRecord = JournalRecord & { epochTime: number };
 
 /** A record with its card and its time, ready to be stored. */
@@ -82,7 +76,7 @@ export async function preapareAndPushEvents(
   records: readonly JournalRecord[],
   { from, to }: JournalProgress,
 ): Promise<BasicResponse<number>> {
-  const { dated, waiting, stamp } = dateRecords(controller, records);
+  const { dated, waiting, last } = dateRecords(controller, records);
   // People may be in danger: their doors don't wait for the cards to be looked up.
   for (const { type, flags, epochTime } of dated)
     if (type.code === EventType.EVENT_FIRE) handleFireEvent(controller, { flags, time: epochTime });
@@ -95,48 +89,50 @@ export async function preapareAndPushEvents(
   const stored = await storeAccepted(controller, prepared, { from, to: readTo });
   if (!isOk(stored)) return stored as BasicResponse<never>;
   controller.pendingKeyNumberEvent = waiting;
-  controller.lastEventStamp = stamp;
+  controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;
   for (const event of stored.data) controller.services.accessGate.pushEvent(event);
   return ok("Event processing done", readTo);
+}
+
+/** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */
+export interface EventStamp {
+  second: number;
+  milliseconds: number;
 }
 
 /**
  * Gives each record its time. A card number has none of its own: it waits for the next record, which can come minutes
  * later.
  */
-function dateRecords(
-  controller: Controller,
-  records: readonly JournalRecord[],
-): { dated: DatedRecord[]; waiting: JournalRecord | null; stamp: EventStamp | null } {
+function dateRecords(controller: Controller, records: readonly JournalRecord[]) {
   const offset = controller.props.utcTimeZone.GMTOffset;
   const dated: DatedRecord[] = [];
   let waiting = controller.pendingKeyNumberEvent;
-  let stamp = controller.lastEventStamp;
+  let last = controller.lastEventTime;
   for (const record of records) {
-    let epochTime: number | undefined;
-    if (record.time) {
-      stamp = nextStamp(stamp, secondOf(record.time, controller));
-      epochTime = fixFutureEventTime(stamp.second + stamp.milliseconds);
+    const second = secondOf(record, controller, offset);
+    if (second === undefined) {
+      if (waiting) dated.push({ ...waiting, epochTime: serverTime(controller, waiting, offset) });
+      waiting = record;
+      continue;
     }
-    if (waiting) dated.push({ ...waiting, epochTime: epochTime ?? serverTime(controller, waiting, offset) });
-    waiting = epochTime === undefined ? record : null;
-    if (epochTime !== undefined) dated.push({ ...record, epochTime });
+    last = { second, milliseconds: (second === last?.second ? last.milliseconds : 0) + 100 };
+    const epochTime = last.second + last.milliseconds;
+    if (waiting) dated.push({ ...waiting, epochTime });
+    dated.push({ ...record, epochTime });
+    waiting = null;
   }
-  return { dated, waiting, stamp };
+  return { dated, waiting, last };
 }
 
-/** Records have no milliseconds: those within one second are put 100 ms apart to keep their order. */
-function nextStamp(last: EventStamp | null, second: number): EventStamp {
-  return { second, milliseconds: second === last?.second ? last.milliseconds + 100 : 100 };
-}
-
-/** Nor have they a year. */
-function secondOf(time: NonNullable<JournalRecord["time"]>, { props, time: clock }: Controller): number {
+/** Records have no year either. */
+function secondOf({ time }: JournalRecord, { time: clock }: Controller, offset = 0): number | undefined {
+  if (!time) return undefined;
   const { month, day, hours, minutes, seconds } = time;
-  const year = new Date(Date.now() + (props.utcTimeZone.GMTOffset ?? 0)).getUTCFullYear();
+  const year = new Date(Date.now() + offset).getUTCFullYear();
   const isOfLastYear = clock !== undefined && month > clock.iso.month;
-  return Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds);
+  return fixFutureEventTime(Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds));
 }
 
 function serverTime({ props }: Controller, { type }: JournalRecord, offset: number | undefined): number {
