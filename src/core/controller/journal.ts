@@ -1,5 +1,5 @@
 import { type BasicResponse, failure, isOk, unwrap } from "../../utils/response.ts";
-import { nowText } from "../helpers.ts";
+import { nowText, timeDiff } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { EVENT_SIZE, normalizeEventReadPointer, planEventReadSegments } from "./eventRing.ts";
 import { preapareAndPushEvents } from "./journalEvents.ts";
@@ -13,12 +13,15 @@ import {
   readPointer,
   writeEventReadPointer,
 } from "./registers.ts";
-import type { Bus, Controller } from "./types.ts";
+import type { Bus, BusyMark, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_EVENT_THREAD";
 
 /** A read of so many records shows as a long operation. */
 const LONG_EVENT_READ_CELLS = 600;
+
+/** In milliseconds. The other doors of the bus, operators and above all an evacuation need the line, too. */
+const LONGEST_VISIT = 1000;
 
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
@@ -63,11 +66,14 @@ async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPo
   let from = row.readEventPointer;
   let start = startOf(controller, from, pointers, area);
   const left = () => ((end - start + area) % area) / EVENT_SIZE;
-  const total = left();
-  if (total === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
-  const busy = total >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", total) : null;
+  if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const begin = Date.now();
+  const busy = markLongRead(controller, left());
+  let isPaused = false;
   try {
     while (left() > 0) {
+      isPaused = timeDiff(Date.now(), begin, LONGEST_VISIT);
+      if (isPaused) return false;
       const read = await controllerReadEvents(controller, bus, planEventReadSegments(start, end, area));
       if (!isOk(read)) {
         const details = ` STATUS: [${read.status}] SERIAL: [${controller.props.serial}]`;
@@ -77,12 +83,18 @@ async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPo
       }
       from = await storeAndCommit(controller, bus, read.data, from);
       start = read.data.lastReadAddress;
-      controller.updateBusy(busy, total - left());
+      controller.updateBusy(busy, (busy?.total ?? 0) - left());
     }
     return true;
   } finally {
-    controller.endBusy(busy);
+    if (!isPaused) controller.endBusy(busy);
   }
+}
+
+/** The mark of a read that takes several visits stays in between. */
+function markLongRead(controller: Controller, records: number): BusyMark | null {
+  if (controller.busy?.operation === "READ_EVENTS") return controller.busy;
+  return records >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", records) : null;
 }
 
 /** Only a controller that was never read tells itself where to begin. */
