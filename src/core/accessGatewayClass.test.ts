@@ -192,11 +192,40 @@ onBothEngines((database) => {
     ]);
   });
 
-  test("one event that fails doesn't hold up those behind it", async () => {
-    vi.spyOn(models.PassPoint, "getByControllerId").mockRejectedValueOnce(new Error("No line"));
-    vi.spyOn(models.Identifier, "checkinCode").mockRejectedValueOnce(new Error("No line"));
+  describe("an event that can't be recorded", () => {
     const unlocked = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
-    expect(await recordsOf(unlocked, unlocked, unlocked)).toHaveLength(2);
+    const noLine = failure("ERROR", "No line");
+
+    test("is tried again, and both of its records are written or neither", async () => {
+      const { push } = models.AccessGateWayEvent;
+      vi.spyOn(models.Identifier, "checkinCode").mockResolvedValueOnce(noLine);
+      vi.spyOn(models.AccessGateWayEvent, "push")
+        .mockImplementationOnce((record) => push.call(models.AccessGateWayEvent, record))
+        .mockResolvedValueOnce(noLine);
+      expect(await recordsOf(unlocked)).toMatchObject([{ employeeId: 1 }, { employeeId: 1 }]);
+    });
+
+    test("for its own sake doesn't hold up those behind it", async () => {
+      const lost = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
+      expect(await recordsOf(lost, unlocked)).toHaveLength(2);
+    });
+  });
+
+  test("what still waits when the server ends is recorded after the next start, once", async () => {
+    const codes = [OWN_CARD, null, OWN_CARD];
+    const [first, ...others] = await gateway.keep(
+      codes.map((code, second) =>
+        event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { code, time: time + second * 1000 }),
+      ),
+    );
+    expect(await recordsOf(first as IncomingEvent)).toHaveLength(2);
+    gateway.stop();
+    expect(others).toHaveLength(2);
+    gateway = new AccessGateWayClass(models);
+    await gateway.init();
+    const records = await recordsOf();
+    expect(records.map((record) => record.time)).toEqual([time + 2000, time + 2100]);
+    expect(await models.WaitingAccessEvent.table.count()).toBe(0);
   });
 
   test("nothing is taken in until the last records are read, which is tried again", async () => {

@@ -16,6 +16,9 @@ export type { AccessEvent, FireAlarm, IncomingEvent, LastAccess } from "./access
 const QUEUE_TICK_MS = 250;
 const INIT_RETRY_MS = 5000;
 
+/** An event that has failed so often while the database works fails for its own sake. */
+const MOST_ATTEMPTS = 3;
+
 const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";
 const WITHOUT_EMPLOYEE = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
 
@@ -44,6 +47,9 @@ export class AccessGateWayClass {
 
   private readonly eventQueue = new Set<IncomingEvent>();
   private handlerMutex = false;
+  /** Of the event that is the next. */
+  private failedAttempts = 0;
+  private lastWaitingId = 0;
   private timer: NodeJS.Timeout | undefined;
   private readonly codeless = new CodelessEvents();
   private readonly workflow: AccessWorkflow;
@@ -52,9 +58,13 @@ export class AccessGateWayClass {
     this.workflow = new AccessWorkflow(models, this.eventTransmiter);
   }
 
-  /** Reads where everybody is, and tries again until that has worked. */
+  /** Reads where everybody is and which events still wait, and tries again until that has worked. */
   async init(): Promise<BasicResponse> {
-    const loaded = await attempt(() => this.loadLastAccesses());
+    const loaded = await attempt(async () => {
+      const done = await this.loadLastAccesses();
+      if (isOk(done)) await this.loadWaiting();
+      return done;
+    });
     if (isOk(loaded)) {
       log.console("INIT", "ACCESS_GATE_WAY_INIT_OK");
       this.isReady = true;
@@ -66,6 +76,17 @@ export class AccessGateWayClass {
   stop(): void {
     this.isReady = false;
     clearTimeout(this.timer);
+  }
+
+  /**
+   * Stores events that are about to be pushed, so that the end of the server can't lose them. Together with whatever
+   * tells that they were read, it belongs into one transaction.
+   */
+  async keep<Event extends IncomingEvent>(events: readonly Event[]): Promise<Event[]> {
+    const waiting = events.map((event) => ({ ...event, waitingId: ++this.lastWaitingId }));
+    const rows = waiting.map(({ waitingId, ...event }) => ({ id: waitingId, event }));
+    await this.models.WaitingAccessEvent.table.insertAll(rows);
+    return waiting;
   }
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {
@@ -106,6 +127,14 @@ export class AccessGateWayClass {
     return done;
   }
 
+  private async loadWaiting(): Promise<void> {
+    const rows = await this.models.WaitingAccessEvent.table.findAll();
+    for (const { id, event } of rows) {
+      this.eventQueue.add({ ...(event as IncomingEvent), waitingId: id });
+      this.lastWaitingId = id;
+    }
+  }
+
   private async queueHandler(): Promise<void> {
     if (this.handlerMutex || this.eventQueue.size === 0) return;
     this.handlerMutex = true;
@@ -113,23 +142,38 @@ export class AccessGateWayClass {
     try {
       // What comes in meanwhile is reached too.
       for (const event of this.eventQueue) {
+        const handled = await attempt(() => this.handle(event));
+        // The next tick tries again.
+        if (!isOk(handled) && !(await this.isHopeless(event, handled))) return;
         this.eventQueue.delete(event);
-        await this.handle(event);
+        this.failedAttempts = 0;
         progress("QUEUE_HANDLER_END_EVENT");
       }
-    } catch (error) {
-      log.fault("QUEUE_HANDLER", error);
     } finally {
       this.handlerMutex = false;
     }
   }
 
-  private async handle(event: IncomingEvent): Promise<void> {
+  /** Whether a failed event is given up. It must not hold up those behind it, unless the database is down for all. */
+  private async isHopeless({ waitingId }: IncomingEvent, failed: BasicResponse): Promise<boolean> {
+    log.fault("QUEUE_HANDLER", failed.message);
+    const isOfDatabase = failed.status === "ERROR" || failed.status === "UNEXPTED_ERROR";
+    if (isOfDatabase && ++this.failedAttempts < MOST_ATTEMPTS) return false;
+    this.failedAttempts = 0;
+    return isOk(await attempt(() => this.forget(waitingId)));
+  }
+
+  private async forget(waitingId?: number): Promise<BasicResponse> {
+    await this.workflow.forget(waitingId);
+    return ok("Nothing to record");
+  }
+
+  private async handle(event: IncomingEvent): Promise<BasicResponse> {
     const { code } = event.type;
     if (code === EventType.EVENT_ENTER_SUCCESS && (await this.isOpenedWithoutCard(event.cntrlId)))
-      await this.eventEnvokedWithotWorkerHandler({ ...event, code: null });
-    else if (ofHolders.includes(code)) await this.eventEnvokedWithWorkerHandler(event);
-    else await this.eventEnvokedWithotWorkerHandler(event);
+      return this.eventEnvokedWithotWorkerHandler({ ...event, code: null });
+    if (ofHolders.includes(code)) return this.eventEnvokedWithWorkerHandler(event);
+    return this.eventEnvokedWithotWorkerHandler(event);
   }
 
   private async isOpenedWithoutCard(controllerId: number): Promise<boolean> {
@@ -137,33 +181,37 @@ export class AccessGateWayClass {
     return isOk(last) && cardless.includes(last.data.type);
   }
 
-  private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<void> {
+  private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {
     progress("QUEUE_HANDLER_WITH_WORKER");
-    const { code, cntrlId, isWeigandMode, type } = event;
-    if (code === null) return this.codeless.add(cntrlId);
+    const { code, cntrlId, isWeigandMode, type, waitingId } = event;
+    if (code === null) {
+      this.codeless.add(cntrlId);
+      return this.forget(waitingId);
+    }
     const { refusal, ...presented } = await checkInHolder(this.models, code, isWeigandMode);
     if (refusal) reportRefusal(event, presented, refusal);
     const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
-    if (refusal && !isUnlocked) return;
+    if (refusal && !isUnlocked) return this.forget(waitingId);
 
-    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented));
+    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), waitingId);
     if (!isOk(written)) {
       log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
-      log.fault(WITH_EMPLOYEE, written.message);
     } else if (presented.emploeeProps && isUnlocked) {
       for (const record of written.data) this.remember(presented.emploeeProps.id, record, code);
     }
+    return written;
   }
 
-  private async eventEnvokedWithotWorkerHandler(event: IncomingEvent): Promise<void> {
+  private async eventEnvokedWithotWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {
     progress("QUEUE_HANDLER_WITHOUT_WORKER");
     const presented = await findCard(this.models, event, description(event));
-    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented));
+    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), event.waitingId);
     if (isOk(written)) log.trace(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_OK", () => description(event));
     else {
       const details = ` ID: [${event.cntrlId}] MESSAGE: [${written.message}] `;
       log.console(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_ERROR", details);
     }
+    return written;
   }
 
   private remember(employeeId: number, record: LastAccess, code: string): void {

@@ -276,12 +276,20 @@ export class Controller extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
-  /** Where the next read of the event journal begins, also after a restart. */
-  setReadEventPointer(id: Maybe<number>, pointer: Maybe<number>): Promise<BasicResponse<number>> {
+  /**
+   * Where the next read of the event journal begins, also after a restart. With `former` only if it still was there:
+   * who else has read on meanwhile has the same events.
+   */
+  setReadEventPointer(
+    id: Maybe<number>,
+    pointer: Maybe<number>,
+    former?: number | null,
+  ): Promise<BasicResponse<number>> {
     return attempt(async () => {
       if (id == null || pointer == null)
         return failure("ERROR_INVALID_PARAMETER", "Invalid incoming data", { id, pointer });
-      const changed = await this.table.update({ readEventPointer: pointer }, { id });
+      const where = former === undefined ? { id } : { id, readEventPointer: former };
+      const changed = await this.table.update({ readEventPointer: pointer }, where);
       if (!changed) return failure("ERROR_NOT_FOUND", "Controllers not found", id);
       return ok("Read event pointer saved successfully", pointer);
     }, errorFromModel);

@@ -27,6 +27,7 @@ import { User } from "./user.ts";
 import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { utcTimeZone } from "./utcTimeZones.ts";
 import { Version } from "./version.ts";
+import { WaitingAccessEvent } from "./waitingAccessEvent.ts";
 
 /** Every table of the system by its model's name, in the order in which default rows are inserted. */
 export const modelClasses = {
@@ -58,6 +59,7 @@ export const modelClasses = {
   UsersAuthLinks,
   utcTimeZone,
   Version,
+  WaitingAccessEvent,
 };
 
 type ModelClasses = typeof modelClasses;

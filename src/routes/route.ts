@@ -110,7 +110,7 @@ export function withStatus({ status, message }: BasicResponse): string {
 
 export function labelled(values: Record<string, unknown>): string {
   return Object.entries(values)
-    .map(([label, value]) => ` ${label}: [${value}]`)
+    .map(([label, value = ""]) => ` ${label}: [${value}]`)
     .join("");
 }
 

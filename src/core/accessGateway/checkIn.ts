@@ -18,9 +18,9 @@ export async function checkInHolder(
   code: string,
   isWeigandMode: boolean | null,
 ): Promise<Presented & { refusal?: BasicResponse }> {
-  const found = await models.Identifier.checkinCode(code);
+  const found = await lookUp(models, code);
   if (isOk(found)) return checkInEmploee(models, found.data);
-  if (found.status !== "ERROR_NOT_FOUND" || !isAddingAllowed()) return { ...nobody, refusal: found };
+  if (!isAddingAllowed()) return { ...nobody, refusal: found };
   const added =
     isWeigandMode === null
       ? failure("ERROR_INVALID_DATA", "Wrong incoming data.")
@@ -40,13 +40,13 @@ export async function findCard(
   description: string,
 ): Promise<Presented> {
   if (code === null) return nobody;
-  const found = await models.Identifier.checkinCode(code);
+  const found = await lookUp(models, code);
   if (isOk(found)) {
     const isRefused = type.code === EventType.EVENT_KEY_NOT_FOUND && !NO_CARD.test(code);
     const { emploeeProps } = isRefused ? await checkInEmploee(models, found.data) : nobody;
     return { identId: found.data.id, emploeeProps };
   }
-  if (found.status !== "ERROR_NOT_FOUND" || !isAddingAllowed()) return nobody;
+  if (!isAddingAllowed()) return nobody;
   const added = await addIdentifierToSystem(models, code);
   const subModule = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
   if (!isOk(added)) {
@@ -57,6 +57,13 @@ export async function findCard(
   __ResponseAction.identifierLog("IDENTIFIER_ADD_OK", added.data, id, "core", null);
   log.journal(subModule, "IDENTIFIER_ADD_TO_DB_OK", description);
   return { identId: id, emploeeProps: null };
+}
+
+/** That nobody could be asked doesn't make a card unknown: the event is tried again. */
+async function lookUp({ Identifier }: Models, code: string) {
+  const found = await Identifier.checkinCode(code);
+  if (!isOk(found) && found.status !== "ERROR_NOT_FOUND") throw found;
+  return found;
 }
 
 async function checkInEmploee({ Employee }: Models, identProps: IdentifierRecord) {

@@ -16,6 +16,8 @@ export interface IncomingEvent {
   /** The time zone of the controller; it has no row while no zone is chosen. */
   utcTimeZoneInfo: { id: number; rowId: number | null };
   isWeigandMode: boolean | null;
+  /** Of its row, if it waits in one. */
+  waitingId?: number;
 }
 
 /** The card of an event, and whose it is. */

@@ -16,8 +16,8 @@ export class AccessWorkflow {
     private readonly eventTransmiter: AGWEventGeneratorClass,
   ) {}
 
-  /** Answers with the records written. */
-  makeAccessEventFlow(event: AccessEvent): Promise<BasicResponse<LastAccess[]>> {
+  /** Answers with the records written. With them the event has stopped waiting. */
+  makeAccessEventFlow(event: AccessEvent, waitingId?: number): Promise<BasicResponse<LastAccess[]>> {
     return attempt(async () => {
       const { Controller, PassPoint } = this.models;
       const [passPoint, controller] = await Promise.all([
@@ -27,41 +27,32 @@ export class AccessWorkflow {
       const point = passPoint.status === "ERROR_NOT_FOUND" ? undefined : unwrap(passPoint);
       if (point?.state) {
         await this.takeGuestCard(event, point);
-        return ok("Makes pass point event done succseffully.", await this.pass(event, point));
+        const written = await this.write(passage(event, point), waitingId);
+        return ok("Makes pass point event done succseffully.", written);
       }
-      const record = await this.push({ ...event, entityId: unwrap(controller).entityId });
-      return ok("Makes ones Access Workflow evnts done succseffully.", [record]);
+      const written = await this.write([{ ...event, entityId: unwrap(controller).entityId }], waitingId);
+      return ok("Makes ones Access Workflow evnts done succseffully.", written);
     });
   }
 
-  /**
-   * A zone is left and, a little later, another one entered. The journal finds the two by that difference and shows
-   * the one in whose direction the door was passed.
-   */
-  private async pass(event: AccessEvent, point: PassPointRow): Promise<LastAccess[]> {
-    const { direction, time } = event;
-    const { insideEntityId: inside, outsideEntitysId: outside } = point;
-    const [left, entered] = direction === EXIT ? [inside, outside] : [outside, inside];
-    const common = { ...event, passPointId: point.id, exitZone: direction === EXIT && outside === null };
-    const records: LastAccess[] = [];
-    if (left)
-      records.push(
-        await this.push({ ...common, entityId: left, direction: EXIT, displayFlag: direction === EXIT }),
-      );
-    if (entered) {
-      const entry = { entityId: entered, direction: ENTRY, displayFlag: direction === ENTRY };
-      records.push(await this.push({ ...common, ...entry, time: time + PAIR_TIME_OFFSET_MS }));
-    }
-    return records;
+  /** Nothing is to be recorded of the event, or nothing more. */
+  async forget(waitingId?: number): Promise<void> {
+    if (waitingId !== undefined) await this.models.WaitingAccessEvent.table.delete({ id: waitingId });
   }
 
-  /** Listeners hear of people before the record is stored. */
-  private async push(event: AccessEvent): Promise<LastAccess> {
-    const { emploeeProps, exitZone, identProps, code, ...fields } = event;
-    if (emploeeProps) this.eventTransmiter.transmit({ ...event });
-    const number = Number.parseInt(code || "0", 16);
-    const record = { ...fields, number, employeeId: emploeeProps?.id ?? null };
-    return { ...unwrap(await this.models.AccessGateWayEvent.push(record)), exitZone };
+  /** Listeners hear of people before the records are stored. */
+  private write(events: AccessEvent[], waitingId?: number): Promise<LastAccess[]> {
+    for (const event of events) if (event.emploeeProps) this.eventTransmiter.transmit({ ...event });
+    return this.models.connection.transaction(async () => {
+      const written: LastAccess[] = [];
+      for (const { emploeeProps, exitZone, identProps, code, ...fields } of events) {
+        const number = Number.parseInt(code || "0", 16);
+        const record = { ...fields, number, employeeId: emploeeProps?.id ?? null };
+        written.push({ ...unwrap(await this.models.AccessGateWayEvent.push(record)), exitZone });
+      }
+      await this.forget(waitingId);
+      return written;
+    });
   }
 
   /** A guest who leaves the site can't come back with the same card, if the card says so. */
@@ -73,4 +64,18 @@ export class AccessWorkflow {
     if (isOk(result) || result.status === "ERROR_ALREADY_EXIST") console.log(String(result));
     else console.error(String(result));
   }
+}
+
+/**
+ * A zone is left and, a little later, another one entered. The journal finds the two by that difference and shows the
+ * one in whose direction the door was passed.
+ */
+function passage(event: AccessEvent, point: PassPointRow): AccessEvent[] {
+  const { direction, time } = event;
+  const { insideEntityId: inside, outsideEntitysId: outside } = point;
+  const [left, entered] = direction === EXIT ? [inside, outside] : [outside, inside];
+  const common = { ...event, passPointId: point.id, exitZone: direction === EXIT && outside === null };
+  const exit = { ...common, entityId: left, direction: EXIT, displayFlag: direction === EXIT };
+  const entry = { ...common, entityId: entered, direction: ENTRY, displayFlag: direction === ENTRY };
+  return [exit, { ...entry, time: time + PAIR_TIME_OFFSET_MS }].filter(({ entityId }) => entityId);
 }

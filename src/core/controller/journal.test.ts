@@ -4,6 +4,7 @@ import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, ok } from "../../utils/response.ts";
+import type { TcpClient } from "../../utils/tcpClient.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { syncEventsThread } from "./journal.ts";
@@ -61,10 +62,11 @@ onBothEngines((database) => {
       utcTimeZoneId: 15,
       ...fields,
     });
-    load(row);
+    await load(row);
   }
 
-  function load(row: object): void {
+  async function load(row: object): Promise<void> {
+    await models.WaitingAccessEvent.table.delete();
     const accessGate = new AccessGateWayClass(models);
     accessGate.isReady = true;
     pushed = [];
@@ -212,6 +214,25 @@ onBothEngines((database) => {
       expect(pushed.map(({ code }) => code)).toEqual([CARD, "0000001A2B3D"]);
     });
 
+    test("since the line was lost before the card was found out is read again", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      record("20 00C0 at 10");
+      const line = bus.line as TcpClient;
+      const write = line.write.bind(line);
+      let exchanges = 0;
+      vi.spyOn(line, "write").mockImplementation(async (...request) => {
+        // The fourth asks for the card.
+        if (++exchanges === 4) await line.close();
+        return write(...request);
+      });
+      await read();
+      expect(await journal()).toEqual([]);
+      await line.connect();
+      await read();
+      expect(await journal()).toEqual([[17, CARD]]);
+    });
+
     test("for its own sake is left out, and holds up nothing behind it", async () => {
       await open();
       record("0C 0000 at 10", "0E 0000 at 10", "22 0000 at 10");
@@ -233,7 +254,7 @@ onBothEngines((database) => {
       expect(registers().readUInt16BE(10)).toBe(16);
       registers().writeUInt16BE(0, 10);
       const row = await models.Controller.table.findOne();
-      load(row as object);
+      await load(row as object);
       record("0E 0000 at 12");
       await read();
       record("0E 0000 at 13");
@@ -245,6 +266,29 @@ onBothEngines((database) => {
         "S/N: [4682] CONTROLLER: [0] CONFIRMED: [16]",
         "S/N: [4682] CONTROLLER: [8] CONFIRMED: [24]",
       ]);
+    });
+
+    test("isn't gone back from by who has read the same records over an older line", async () => {
+      await open();
+      const before = await models.Controller.getProps(controller.props.id);
+      record("0C 0000 at 10");
+      await read();
+      vi.spyOn(models.Controller, "getProps").mockResolvedValueOnce(before);
+      record("0E 0000 at 11");
+      expect(await read()).toMatchObject({ status: "UNEXPTED_ERROR" });
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 7]);
+      expect(pushed).toHaveLength(2);
+    });
+
+    test("stays before a card whose record has no time yet, should the server end", async () => {
+      await open();
+      record("0C 0000 at 10", "55 00 3C2B1A000000");
+      await read();
+      await load((await models.Controller.table.findOne()) as object);
+      record("03 0000 at 11");
+      await read();
+      expect(await journal()).toEqual([[6, "000000000000"], ...[29, 1].map((type) => [type, CARD])]);
     });
 
     test("follows the ring to its beginning, and stays before what failed", async () => {
@@ -270,9 +314,23 @@ onBothEngines((database) => {
       expect(site.requests.length - before).toBe(1);
     });
 
+    test("moves on visit by visit, since others need the line too", async () => {
+      await open({ cells: 1024 });
+      record(...Array.from({ length: 700 }, () => "0C 0000 at 10"));
+      // A slow line: each exchange takes a tenth of a second.
+      vi.spyOn(Date, "now").mockImplementation(() => now + site.requests.length * 100);
+      const visits: unknown[] = [];
+      while (controller.info.writeEventPointer === undefined) {
+        await read();
+        visits.push(controller.busy && [controller.busy.progress, controller.busy.total]);
+      }
+      expect(visits).toEqual([[240, 700], [480, 700], null]);
+      expect(await journal()).toHaveLength(700);
+    });
+
     test("isn't sought in what a clear has left empty", async () => {
       await open();
-      Object.assign(controller.info, { readEventPointer: 2048 });
+      await models.Controller.setReadEventPointer(controller.props.id, 2048);
       record("0C 0000 at 10");
       const before = site.requests.length;
       await read();

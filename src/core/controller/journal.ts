@@ -1,5 +1,5 @@
 import { type BasicResponse, failure, isOk, unwrap } from "../../utils/response.ts";
-import { nowText } from "../helpers.ts";
+import { nowText, timeDiff } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { EVENT_SIZE, normalizeEventReadPointer, planEventReadSegments } from "./eventRing.ts";
 import { preapareAndPushEvents } from "./journalEvents.ts";
@@ -13,12 +13,15 @@ import {
   readPointer,
   writeEventReadPointer,
 } from "./registers.ts";
-import type { Bus, Controller } from "./types.ts";
+import type { Bus, BusyMark, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_EVENT_THREAD";
 
 /** A read of so many records shows as a long operation. */
 const LONG_EVENT_READ_CELLS = 600;
+
+/** In milliseconds. The other doors of the bus, operators and above all an evacuation need the line, too. */
+const LONGEST_VISIT = 1000;
 
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
@@ -54,27 +57,23 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   }
 }
 
-/** Remembers up to where the journal is read and stored, also beyond a restart. */
-export async function saveEventReadPointer(controller: Controller, pointer: number): Promise<BasicResponse> {
-  const { props, services } = controller;
-  controller.info.readEventPointer = pointer;
-  props.readEventPointer = pointer;
-  if (props.inSystem) return services.models.Controller.setReadEventPointer(props.id, pointer);
-  const message = "Controller is not in system, event read pointer kept in memory only";
-  return failure("ERROR_NOT_READY", message);
-}
-
 /** Answers whether everything up to the controller's write pointer is stored. What is stored stays so, whatever fails. */
 async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPointers): Promise<boolean> {
   const area = (controller.info.memorySizeBits ?? 0) * EVENT_SIZE;
   const end = normalizeEventReadPointer(pointers.writeEventPointer, area) ?? 0;
-  let start = startOf(controller, pointers, area);
+  // Not from memory: what was read over a line that is lost by now may have been stored since.
+  const row = unwrap(await controller.services.models.Controller.getProps(controller.props.id));
+  let from = row.readEventPointer;
+  let start = startOf(controller, from, pointers, area);
   const left = () => ((end - start + area) % area) / EVENT_SIZE;
-  const total = left();
-  if (total === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
-  const busy = total >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", total) : null;
+  if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const begin = Date.now();
+  const busy = markLongRead(controller, left());
+  let isPaused = false;
   try {
     while (left() > 0) {
+      isPaused = timeDiff(Date.now(), begin, LONGEST_VISIT);
+      if (isPaused) return false;
       const read = await controllerReadEvents(controller, bus, planEventReadSegments(start, end, area));
       if (!isOk(read)) {
         const details = ` STATUS: [${read.status}] SERIAL: [${controller.props.serial}]`;
@@ -82,21 +81,35 @@ async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPo
         controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", read.message);
         return false;
       }
-      await storeAndCommit(controller, bus, read.data);
+      from = await storeAndCommit(controller, bus, read.data, from);
       start = read.data.lastReadAddress;
-      controller.updateBusy(busy, total - left());
+      controller.updateBusy(busy, (busy?.total ?? 0) - left());
     }
     return true;
   } finally {
-    controller.endBusy(busy);
+    if (!isPaused) controller.endBusy(busy);
   }
 }
 
+/** The mark of a read that takes several visits stays in between. */
+function markLongRead(controller: Controller, records: number): BusyMark | null {
+  if (controller.busy?.operation === "READ_EVENTS") return controller.busy;
+  return records >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", records) : null;
+}
+
 /** Only a controller that was never read tells itself where to begin. */
-function startOf(controller: Controller, { readEventPointer }: EventPointers, area: number): number {
+function startOf(
+  controller: Controller,
+  stored: number | null,
+  { readEventPointer }: EventPointers,
+  area: number,
+): number {
   const own = normalizeEventReadPointer(readEventPointer, area);
-  const confirmed = normalizeEventReadPointer(controller.info.readEventPointer, area);
-  controller.info.readEventPointer = confirmed ?? undefined;
+  let confirmed = normalizeEventReadPointer(stored, area);
+  // A record that waits in our memory isn't read twice.
+  if (confirmed !== null && confirmed === controller.pendingKeyNumberEvent?.addrInBank)
+    confirmed = (confirmed + EVENT_SIZE) % area;
+  else controller.pendingKeyNumberEvent = null;
   if (confirmed === null || confirmed === own) controller.lastEventPointerMismatch = null;
   else if (own !== controller.lastEventPointerMismatch) {
     controller.lastEventPointerMismatch = own;
@@ -106,22 +119,30 @@ function startOf(controller: Controller, { readEventPointer }: EventPointers, ar
   return confirmed ?? own ?? 0;
 }
 
-async function storeAndCommit(controller: Controller, bus: Bus, read: ReadEvents): Promise<void> {
-  const { eventList, lastReadAddress, emptyQty, skippedQty } = read;
+/** Answers where the reading stands in our tables now. */
+async function storeAndCommit(
+  controller: Controller,
+  bus: Bus,
+  { eventList, lastReadAddress, emptyQty, skippedQty }: ReadEvents,
+  from: number | null,
+): Promise<number> {
   const { props } = controller;
   const about = () => `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_GET_EVENT", () => {
     const others = `${emptyQty ? ` EMPTY: [${emptyQty}]` : ""}${skippedQty ? ` SKIPPED: [${skippedQty}]` : ""}`;
     return `${about()} EVENTS: [${eventList.length}]${others}`;
   });
-  unwrap(await preapareAndPushEvents(controller, bus, eventList));
+  const stored = unwrap(
+    await preapareAndPushEvents(controller, bus, eventList, { from, to: lastReadAddress }),
+  );
+  controller.info.readEventPointer = lastReadAddress;
+  props.eventQty += eventList.length;
 
   const written = await writeEventReadPointer(props.idOnBus, bus.header, lastReadAddress, bus.line);
   if (!isOk(written)) console.error(String(written));
-  const saved = await saveEventReadPointer(controller, lastReadAddress);
-  const results = `PTR: [${lastReadAddress}] CTRL: [${written.status}] DB: [${saved.status}]`;
+  const results = `PTR: [${lastReadAddress}] CTRL: [${written.status}] DB: [OK]`;
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => `${about()} ${results}`);
-  props.eventQty += eventList.length;
+  return stored;
 }
 
 async function countCards(controller: Controller, { header, line }: Bus): Promise<BasicResponse<number>> {

@@ -1,5 +1,5 @@
 import type { NewControllerEvent } from "../../models/controllerEvent.ts";
-import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
@@ -21,6 +21,12 @@ export interface PreparedEvent extends IncomingEvent {
   type: ControllerEvent["type"];
   addrInBank: number;
   flags: number;
+}
+
+/** Where the journal's reading stands in our tables, and how far it has got with the events to be stored. */
+export interface JournalProgress {
+  from: number | null;
+  to: number;
 }
 
 /** What the access journal is made from. */
@@ -62,13 +68,14 @@ export function isAccessEventType(code: number): boolean {
 
 /**
  * Stores the new records of a journal, and hands those about the door to the access gateway. After a failure nothing
- * has changed: the same records, read again, give the same events.
+ * has changed: the same records, read again, give the same events. Answers up to where the journal counts as read.
  */
 export async function preapareAndPushEvents(
   controller: Controller,
   bus: Bus,
   records: readonly JournalRecord[],
-): Promise<BasicResponse<PreparedEvent[]>> {
+  { from, to }: JournalProgress,
+): Promise<BasicResponse<number>> {
   const { dated, waiting, last } = dateRecords(controller, records);
   // People may be in danger: their doors don't wait for the cards to be looked up.
   for (const { type, flags, epochTime } of dated)
@@ -77,17 +84,15 @@ export async function preapareAndPushEvents(
   const cards = new PresentedCards(controller, bus);
   const prepared: PreparedEvent[] = [];
   for (const record of dated) prepared.push(prepare(controller, record, await cards.codeOf(record)));
-  const stored = await store(controller, prepared);
-  if (!isOk(stored)) return stored;
+  // After a restart the waiting record is read once more.
+  const readTo = waiting?.addrInBank ?? to;
+  const stored = await storeAccepted(controller, prepared, { from, to: readTo });
+  if (!isOk(stored)) return stored as BasicResponse<never>;
   controller.pendingKeyNumberEvent = waiting;
-  controller.lastCardCodeInBatch = cards.last;
   controller.lastEventTime = last;
-
-  for (const event of stored.data) {
-    if (!isAccessEventType(event.type.code)) continue;
-    controller.services.accessGate.pushEvent(event);
-  }
-  return ok("Event processing done", stored.data);
+  controller.lastCardCodeInBatch = cards.last;
+  for (const event of stored.data) controller.services.accessGate.pushEvent(event);
+  return ok("Event processing done", readTo);
 }
 
 /** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */
@@ -176,6 +181,8 @@ class PresentedCards {
     const size = cardSize(isDoubleMode);
     const bank = hasTwoBanks ? source : 0;
     const read = await readMemory(props.idOnBus, header, SETTINGS_BLOCK, bank, address, size, line);
+    // Over the next connection the card can still be found out.
+    if (!isOk(read) && line.connState !== "CONNECTED") throw read;
     const cell = isOk(read) ? answerOf(read.data) : new Uint8Array();
     if (cell.length < size || isEmptyCardCell(cell)) return null;
     return codeText(isWeigandMode && !isDoubleMode ? cell.subarray(3, 6) : cell.slice(0, 3).reverse());
@@ -201,31 +208,45 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     },
     time: epochTime,
     direction: inverseDirection ? EventSource.reverse(source) : source,
-    utcTimeZoneInfo: utcTimeZone,
+    utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId },
   };
 }
 
-/** Answers with the events stored. Without those that can never be, they would hold up all behind them. */
-async function store(
-  { props, services }: Controller,
-  events: PreparedEvent[],
+/** Answers with the access events. Those that can never be stored are left out: they would hold up all behind them. */
+async function storeAccepted(
+  controller: Controller,
+  events: readonly PreparedEvent[],
+  progress: JournalProgress,
 ): Promise<BasicResponse<PreparedEvent[]>> {
-  const { ControllerEvent } = services.models;
-  const stored = await ControllerEvent.pushBatch(events.map(rowOf));
-  if (isOk(stored)) return ok(stored.message, events);
-  if (stored.status !== "ERROR_INVALID_DATA") return stored as BasicResponse<never>;
-
+  const stored = await store(controller, events, progress);
+  if (stored.status !== "ERROR_INVALID_DATA") return stored;
+  const { props, services } = controller;
   const accepted: PreparedEvent[] = [];
   for (const event of events) {
-    const refusal = await ControllerEvent.refusalOf(rowOf(event));
+    const refusal = await services.models.ControllerEvent.refusalOf(rowOf(event));
     if (refusal === undefined) accepted.push(event);
     else {
       const details = ` S/N: [${props.serial}] ADDR: [${event.addrInBank}] MESSAGE: [${refusal}]`;
       log.report("PREPARE_PUSH_EVENTS", "EVENT_UNPACK_ERROR", details);
     }
   }
-  const rest = await ControllerEvent.pushBatch(accepted.map(rowOf));
-  return isOk(rest) ? ok(rest.message, accepted) : (rest as BasicResponse<never>);
+  return store(controller, accepted, progress);
+}
+
+/** All at once: whenever the server ends, each event is stored and counts as read, or neither. */
+function store(
+  { props, services }: Controller,
+  events: readonly PreparedEvent[],
+  { from, to }: JournalProgress,
+): Promise<BasicResponse<PreparedEvent[]>> {
+  const { accessGate, models } = services;
+  return attempt(() =>
+    models.connection.transaction(async () => {
+      unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
+      unwrap(await models.Controller.setReadEventPointer(props.id, to, from));
+      return ok("OK", await accessGate.keep(events.filter(({ type }) => isAccessEventType(type.code))));
+    }),
+  );
 }
 
 function rowOf({ cntrlId, type, utcTimeZoneInfo, ...event }: PreparedEvent): NewControllerEvent {
