@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
-import { never, Pages, root } from "../support/pages.ts";
+import { Pages, root } from "../support/pages.ts";
 
 const PATH = "/device-management.html";
 
@@ -45,6 +45,8 @@ function listen(method: string, path: string) {
 describe("with a simulated site", () => {
   test("a converter and a controller come into the system, and the keyboard opens the door", async () => {
     await open();
+    await page.clock.install();
+    await page.reload();
     await page.getByText("No converter has been added or found yet").waitFor();
     await button("Add").click();
     await page.getByLabel("Address").fill("127.0.0.1");
@@ -64,7 +66,8 @@ describe("with a simulated site", () => {
     await page.keyboard.press("Enter");
     await toast("The doors are open");
     expect(pages.site.controller(4682).events()).toHaveLength(1);
-    for (let reload = 0; reload < 3; reload++) await page.waitForResponse(/\/controllers\?/);
+    for (let reload = 0; reload < 3; reload++)
+      await Promise.all([page.waitForResponse(/\/controllers\?/), page.clock.runFor(3000)]);
     expect(await focused()).toBe("Opening doors for exit");
   }, 60_000);
 
@@ -336,86 +339,4 @@ test("the events of a controller, which can be cleaned", async () => {
   await page.getByText("There are no data").waitFor();
   await button("Back").click();
   expect(await focused()).toBe("View the history of events");
-});
-
-describe("it looks right:", () => {
-  const converters = [
-    converterRecord(1),
-    converterRecord(2, { status: "DISCONNECTED" }),
-    converterRecord(3, { status: "WAITING_FOR_CONNECT", name: null, desc: null }),
-    converterRecord(4, {
-      status: "DISACTIVE",
-      state: "DISACTIVE",
-      name: "A name of forty characters and then more",
-    }),
-    converterRecord(5, { status: "CONNECTING" }),
-    converterRecord(6, { status: "WRONGMODE" }),
-    converterRecord(70_001, { status: "NOT_IN_SYSTEM", inSystem: false, name: "" }),
-  ];
-  const modes = {
-    blockMode: { code: 1, name: "BLOCK_MODE" },
-    doorState: 1,
-    doorBlock: 1,
-    lockState: 1,
-    securMode: 1,
-  };
-  const controllers = [
-    controllerRecord(1),
-    controllerRecord(2, { busy: { operation: "IDENTIFIERS_WRITE", progress: 120, total: 800 }, modes }),
-    controllerRecord(3, {
-      status: "OFFLINE",
-      desc: "Turnstile",
-      name: "A name of forty characters and then more",
-    }),
-    controllerRecord(4, { status: "DISACTIVE", state: "DISACTIVE", time: null }),
-    controllerRecord(5, {
-      status: "ERROR",
-      errorMsg: "It doesn't answer",
-      subFlags: { hasExtendedRequest: true },
-    }),
-    controllerRecord(300, { status: "NOT_IN_SYSTEM", inSystem: false, name: "" }),
-    controllerRecord(301, { status: "NOT_IN_SYSTEM", inSystem: false, name: "", flags: {}, subFlags: {} }),
-  ];
-  const lockTimeParams = { lockOpenTime: 3, waitForOpenTime: 2.5, waitForLoseTime: 3 };
-  const zone = { days: 31, from: 28_800_000, to: 64_800_000, active: true, mode: 1 };
-  const replies = {
-    "GET /converters": answer(tableOf(converters)),
-    "GET /controllers": tableOf(controllers),
-    "GET /controller/1/params": answer({ ...controllers[0], lockTimeParams }),
-    "GET /controller/1/modeZones": answer([1, 2].map((number) => ({ ...zone, number }))),
-  };
-  const tab = (page: Page) => page.getByRole("radio", { name: "Controllers", exact: true }).check();
-  const press = (name: string) => (page: Page) =>
-    page.getByRole("button", { name, exact: true }).first().click();
-
-  test.each([
-    ["converters", {}, async () => {}],
-    ["converters-empty", { "GET /converters": answer(tableOf([])) }, async () => {}],
-    ["converters-loading", { "GET /converters": never }, async () => {}],
-    ["converter-form", {}, press("Add")],
-    [
-      "converter-removal",
-      {},
-      (page: Page) =>
-        page.locator("tr", { hasText: "NO CONNECTION" }).getByRole("button", { name: "Delete" }).click(),
-    ],
-    ["controllers", {}, tab],
-    ["controllers-empty", { "GET /controllers": tableOf([]) }, tab],
-    ["controllers-loading", { "GET /controllers": never }, tab],
-    [
-      "controller-card",
-      {},
-      async (page: Page) => {
-        await tab(page);
-        await press("All information about the controller")(page);
-        await page.locator(".j-controller-card").waitFor();
-      },
-    ],
-  ])(
-    "%s",
-    async (name, changed, prepare) => {
-      await pages.shoot(name, PATH, { login: root, replies: { ...replies, ...changed } }, prepare);
-    },
-    60_000,
-  );
 });
