@@ -79,6 +79,8 @@ describe("with a simulated site", () => {
     await page.locator("body.fire-mode-lock").waitFor();
     const doors = listen("POST", "/converter/1/controller/1/door");
     await button("Opening doors for entering").click();
+    const pointer = 'getComputedStyle(document.querySelector(".j-btn-door")).cursor';
+    expect(await page.evaluate(pointer)).toBe("not-allowed");
     await toast("Fire mode is active: equipment control is locked!");
     expect(doors.times).toBe(0);
     await button("Deactivate fire mode").click();

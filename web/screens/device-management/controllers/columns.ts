@@ -16,7 +16,13 @@ export function controllerColumns(): Column<ControllerRecord>[] {
     { name: "identifier", title: cards, class: "cell-cards", cell: cardsCell },
     { name: "status", title: state, class: "cell-state", cell: stateCell },
     { name: "active", title: controllers.activate, class: "cell-switch", cell: switchCell },
-    { name: "door", title: controllers.doors, isSortable: false, class: "cell-doors", cell: doorButtons },
+    {
+      name: "door",
+      title: controllers.doors,
+      isSortable: false,
+      class: "cell-doors j-btn-open-door",
+      cell: doorButtons,
+    },
     { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
   ];
 }
