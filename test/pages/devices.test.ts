@@ -59,7 +59,7 @@ describe("with a simulated site", () => {
     await row("s/n: 4682").getByRole("button", { name: "Add" }).click();
     await toast("The controller is successfully added to the converter");
     await row("s/n: 4682").filter({ hasText: "ONLINE" }).waitFor();
-    expect(await row("s/n: ").count()).toBe(4);
+    await expect.poll(() => row("s/n: ").count()).toBe(4);
 
     const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
     await door.focus();

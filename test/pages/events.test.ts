@@ -65,8 +65,10 @@ const open = (visit = {}) => pages.open(path, { login: root, replies: { [EVENTS]
 test("a record shows what is known of it", async () => {
   const page = await open();
   const cells = (place: number) => page.locator(".event-row").nth(place).locator("td");
-  const texts = async (place: number) =>
-    (await cells(place).allInnerTexts()).map((text) => text.replace(/\s+/g, " ").trim());
+  const texts = async (place: number) => {
+    await cells(place).first().waitFor();
+    return (await cells(place).allInnerTexts()).map((text) => text.replace(/\s+/g, " ").trim());
+  };
   const yard = `${"Y".repeat(40)}...`;
   const common = ["194,17546", "Administration"];
   expect(await texts(0)).toEqual([
@@ -85,6 +87,7 @@ test("a record shows what is known of it", async () => {
 test("the types on offer are those of the server, with its colours", async () => {
   const page = await open();
   await page.locator("#events-types-ts-control").focus();
+  await page.locator(".option .picker-colour").first().waitFor();
   const offered = await page.evaluate<[number, string, string][]>(`
     [...document.querySelectorAll(".option:has(.picker-colour)")].map(({ dataset, textContent, firstChild }) =>
       [Number(dataset.value), textContent, firstChild.style.background])`);

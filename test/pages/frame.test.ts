@@ -93,8 +93,8 @@ describe("the menu", () => {
 
   test("of a guard has no system users", async () => {
     page = await pages.open("/index.html", { login: guard });
+    await expect.poll(() => page.locator("#headerMenuCollapse .nav-item").count()).toBe(4);
     expect(await link("System users").count()).toBe(0);
-    expect(await page.locator("#headerMenuCollapse .nav-item").count()).toBe(4);
   });
 });
 

@@ -57,7 +57,7 @@ describe("a picker", () => {
     });
     await page.locator(".ts-control").first().click();
     await expect.poll(() => photos.length).toBeGreaterThan(3);
-    expect(await page.locator(".ts-dropdown").first().locator(".option").count()).toBe(50);
+    await expect.poll(() => page.locator(".ts-dropdown").first().locator(".option").count()).toBe(50);
     expect(photos.length).toBeLessThan(25);
   });
 
@@ -65,14 +65,14 @@ describe("a picker", () => {
     const control = page.locator(".ts-wrapper").nth(1);
     const options = control.locator(".option");
     await control.locator(".ts-control").click();
-    expect(await options.count()).toBe(3);
+    await expect.poll(() => options.count()).toBe(3);
     await options.filter({ hasText: "Archive" }).click();
     expect((await chosen(1))[0]).toMatch(/^Office->Archive/);
     await options.filter({ hasText: "Office" }).first().click();
     expect(await chosen(1)).toEqual(["Office"]);
     await control.locator(".remove").click();
     await control.locator(".ts-control").click();
-    expect(await options.count()).toBe(3);
+    await expect.poll(() => options.count()).toBe(3);
   });
 });
 
