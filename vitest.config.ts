@@ -1,13 +1,30 @@
 import { defineConfig } from "vitest/config";
 
+const inPages = ["test/pages/**/*.test.ts"];
+
 export default defineConfig({
   test: {
-    include: ["src", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
-    globalSetup: "test/support/postgres.ts",
     env: { ENV_FILE: "test", LOG_LANGUAGE: "en", ROOT_INITIAL_PASSWORD: "root password" },
     silent: "passed-only",
     // A busy machine takes ten times as long for a start of the server.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "server",
+          include: ["src", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
+          exclude: inPages,
+          globalSetup: "test/support/postgres.ts",
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        extends: true,
+        // A browser that has to share its processors with everything else keeps no operator's pace.
+        test: { name: "pages", include: inPages, sequence: { groupOrder: 1 } },
+      },
+    ],
   },
 });
