@@ -43,7 +43,7 @@ export interface ConverterChanges {
  * One converter. It keeps the line to the device open and lets it be polled, a step with each tick of its own
  * timer. A converter that was only found is switched off, and its line stays closed.
  */
-export class Convertor {
+export class ConvertorClass {
   /** None while it is being replaced, and for a kind of line that carries no frames. */
   client: VantelClient | undefined;
   props = new ConverterProps({});
@@ -144,7 +144,7 @@ export class Convertor {
   }
 
   /** Goes on with the line of another object for the same device, open or not. */
-  takeLine({ line, client: next }: Convertor): Promise<void> {
+  takeLine({ line, client: next }: ConvertorClass): Promise<void> {
     return this.turns.take("client", async () => {
       const { client } = this;
       this.client = undefined;
@@ -299,5 +299,3 @@ export class Convertor {
     this.polling.step();
   }
 }
-
-export { Convertor as ConvertorClass };

@@ -6,7 +6,7 @@ import { onBothEngines } from "../../test/support/database.ts";
 import { dataOf } from "../../test/support/results.ts";
 import type { Models } from "../models/registry.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
-import { type ConverterFields, Convertor, type LineRecord } from "./converterClass.ts";
+import { type ConverterFields, ConvertorClass, type LineRecord } from "./converterClass.ts";
 import { log } from "./deviceManager/log.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
 
@@ -45,9 +45,9 @@ onBothEngines((database) => {
     line: Partial<LineRecord>,
     props: Partial<ConverterFields> = {},
     socket?: Socket,
-  ): Promise<Convertor> {
+  ): Promise<ConvertorClass> {
     const place = { num: 1, type: "TCP", address: tcp.address, port: tcp.port, client: "0.0.0.0" } as const;
-    const found = new Convertor({ models, accessGate }, { ...place, ...line }, {}, socket);
+    const found = new ConvertorClass({ models, accessGate }, { ...place, ...line }, {}, socket);
     if (socket) await found.client?.start();
     await manager.cesspool(found, { id: 300, inSystem: false, ...props });
     return found;

@@ -3,7 +3,7 @@ import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { ControllerServices } from "./controllerClass.ts";
-import { ConverteMode, type ConverterChanges, Convertor } from "./converterClass.ts";
+import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
 import { deviceLog, log } from "./deviceManager/log.ts";
@@ -53,7 +53,7 @@ export class VantelDeviceMangager {
   }
 
   /** Takes every stored converter into the pool that isn't there yet. */
-  async loadConvertersDB(): Promise<BasicResponse<ReadonlyMap<number, Convertor>>> {
+  async loadConvertersDB(): Promise<BasicResponse<ReadonlyMap<number, ConvertorClass>>> {
     log.console("LOAD_CONVERTERS_DB", "CONVERTERS_LOAD_DB_INFO");
     const rows = await this.services.models.Converter.table.findAll();
     const serial = rows.filter(({ connType }) => connType === "SERIAL");
@@ -154,14 +154,14 @@ export class VantelDeviceMangager {
   }
 
   /** Takes a converter object into the pool, or what it tells into the one that is there for the same device. */
-  cesspool(newConverter: Convertor, props: NewcomerProps): Promise<void> {
+  cesspool(newConverter: ConvertorClass, props: NewcomerProps): Promise<void> {
     return this.merge.cesspool(newConverter, props);
   }
 
   private take(row: ConverterRow): Promise<void> {
     const { address, port, type, firmwareVersion, mode, authKey } = row;
     const line = { num: 1, type: row.connType as LineType, address, port, client: NOBODY };
-    const converter = new Convertor(
+    const converter = new ConvertorClass(
       this.services,
       { ...line, ...(authKey && { authKey }) },
       {

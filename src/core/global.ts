@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { BasicResponse } from "../utils/response.ts";
 import { serverRoot } from "../utils/runtimeDir.ts";
 import { type Histories, ResponseActionClass, type SystemLogQueues } from "./responseAction.ts";
 import { type Catalogue, SystemMessage } from "./systemLogMessage.ts";
@@ -22,11 +21,6 @@ export interface Settings {
 }
 
 export let __SystemSettings: Settings;
-
-export function __reduceCatch(caught: unknown): BasicResponse<never> {
-  if (caught instanceof BasicResponse) return caught as BasicResponse<never>;
-  return new BasicResponse("UNEXPTED_ERROR", (caught as Error)?.message, caught);
-}
 
 export function initResponseActionClass(
   systemLogHandler: SystemLogQueues | null,

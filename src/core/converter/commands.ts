@@ -14,7 +14,7 @@ import {
   setLockParams,
   setMode,
 } from "../controllerClass.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import type { ConverterStatus } from "../vantelTypes.ts";
 import { log } from "./log.ts";
 import type { QueueEntry } from "./types.ts";
@@ -31,7 +31,7 @@ const sides = new Map<unknown, 0 | 1>([
  * can't be sent now is refused at once.
  */
 export class OperatorCommands {
-  constructor(private readonly converter: Convertor) {}
+  constructor(private readonly converter: ConvertorClass) {}
 
   /** The direction is "in" or 0, "out" or 1. */
   async openDoor(controllerId: number, direction: unknown): Promise<BasicResponse> {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { type BasicResponse, failure, ok } from "../../utils/response.ts";
 import type { Bus, Controller } from "../controllerClass.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import { laps } from "./laps.ts";
 
 const ran = vi.hoisted(() => [] as string[]);
@@ -35,7 +35,7 @@ async function write(ready: Store[], flags: Partial<Controller>, lock?: BasicRes
     clearFlags: { isHaveToReset: () => false },
     ...flags,
   };
-  const converter = { checkFireLock: () => lock } as unknown as Convertor;
+  const converter = { checkFireLock: () => lock } as unknown as ConvertorClass;
   await laps.SYNC_CONTROLLER_SHCEDULE.visit(converter, controller as unknown as Controller, {} as Bus);
   return ran;
 }

@@ -17,7 +17,7 @@ import {
   syncIdentifiersThread,
   syncShceduleThread,
 } from "../controllerClass.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import { __SystemSettings } from "../global.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
@@ -33,7 +33,7 @@ export type LapStep = Exclude<PollStep, "PULL_CONVERTER_INFO">;
 
 /** What a step does at each controller of the bus. */
 interface Lap {
-  visit(converter: Convertor, controller: Controller, bus: Bus): Promise<unknown>;
+  visit(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<unknown>;
   /** Tells that the last one has been visited. */
   end?: MessageKey;
 }
@@ -48,7 +48,7 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
 };
 
-async function pullInfo({ props }: Convertor, controller: Controller, bus: Bus): Promise<void> {
+async function pullInfo({ props }: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
   const passport = await getControllerInfoOrign(bus, controller.props.idOnBus);
   if (isOk(passport)) return pushBasicInfo(controller, passport.data);
@@ -57,7 +57,7 @@ async function pullInfo({ props }: Convertor, controller: Controller, bus: Bus):
   controller.setRepairState("CONTROLLER_PULL_INFO_DEBUG", details);
 }
 
-async function syncFireMode(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+async function syncFireMode(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   wishForFireMode(converter, controller);
   const { status } = await syncFireModeTask(controller, bus);
   log.trace(
@@ -67,7 +67,7 @@ async function syncFireMode(converter: Convertor, controller: Controller, bus: B
   );
 }
 
-async function syncGenericInfo(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+async function syncGenericInfo(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   const { controllersManager, props } = converter;
   wishForFireMode(converter, controller);
   const result = await syncGenericInfoTask(
@@ -88,22 +88,22 @@ async function syncGenericInfo(converter: Convertor, controller: Controller, bus
 }
 
 /** The stored wish may be an old one: it follows the converter before each use. */
-function wishForFireMode({ internalMode }: Convertor, { props }: Controller): void {
+function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller): void {
   log.watch(SUB_MODULE, props.updateModes({ fireMode: internalMode === ConverteMode.FIRE }));
 }
 
 /** Controllers without mode support are evacuated by opening their doors, again and again. */
-async function openForEvacuation(_: Convertor, controller: Controller, bus: Bus): Promise<void> {
+async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   if (getFireCommandKind(controller) === "DOOR") await setDoorState(controller, bus, 1);
 }
 
-async function findEndedAccess(converter: Convertor, controller: Controller): Promise<void> {
+async function findEndedAccess(converter: ConvertorClass, controller: Controller): Promise<void> {
   if (!converter.checkFireLock(controller))
     await controller.resources.deleteIdentifier.triggerReconciliation();
 }
 
 /** Runs the most pressing of the writings that wait. During an evacuation they go on waiting. */
-async function write(converter: Convertor, controller: Controller, bus: Bus): Promise<void> {
+async function write(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   if (converter.checkFireLock(controller)) return;
   const due = writings.find(({ isDue }) => isDue(controller));
   if (due) due.report(controller, await due.run(controller, bus));

@@ -1,5 +1,5 @@
 import { describe } from "../../utils/transportError.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import type { ConverterStatus } from "../vantelTypes.ts";
 import { log } from "./log.ts";
@@ -7,7 +7,7 @@ import { log } from "./log.ts";
 const SUB_MODULE = "PROC_HANDLER";
 
 /** Opens a closed line again once its pause is over. Answers whether the converter can be polled. */
-export async function keepLineOpen(converter: Convertor, client: VantelClient): Promise<boolean> {
+export async function keepLineOpen(converter: ConvertorClass, client: VantelClient): Promise<boolean> {
   const { connState } = client;
   const { line, reconnection } = converter;
   if (connState !== converter.status) followState(converter, connState);
@@ -24,7 +24,7 @@ export async function keepLineOpen(converter: Convertor, client: VantelClient): 
 }
 
 /** Closes the line of a converter that the operator has switched off; one that dialled in stays on its line. */
-export async function keepLineClosed(converter: Convertor, client: VantelClient): Promise<void> {
+export async function keepLineClosed(converter: ConvertorClass, client: VantelClient): Promise<void> {
   if (converter.status !== "DISACTIVE")
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, "DISACTIVE"), "WARN");
   converter.status = "DISACTIVE";
@@ -36,7 +36,7 @@ export async function keepLineClosed(converter: Convertor, client: VantelClient)
   setControllersOffline(converter);
 }
 
-function followState(converter: Convertor, state: ConverterStatus): void {
+function followState(converter: ConvertorClass, state: ConverterStatus): void {
   const before = converter.status;
   converter.status = state;
   if (state === "CONNECTED") {
@@ -52,7 +52,7 @@ const expectedBefore: Partial<Record<ConverterStatus, (ConverterStatus | undefin
   DISCONNECTED: ["CONNECTING", "CONNECTED"],
 };
 
-async function open(converter: Convertor, client: VantelClient): Promise<boolean> {
+async function open(converter: ConvertorClass, client: VantelClient): Promise<boolean> {
   const { line, props, reconnection } = converter;
   const { status } =
     line.type === "PROXY"
@@ -65,13 +65,13 @@ async function open(converter: Convertor, client: VantelClient): Promise<boolean
 }
 
 /** Runs with every tick while a converter is switched off: to controllers that are offline nothing happens. */
-function setControllersOffline({ controllersManager }: Convertor): void {
+function setControllersOffline({ controllersManager }: ConvertorClass): void {
   let controller = controllersManager.getNextActiveController(true);
   for (; controller; controller = controllersManager.getNextActiveController())
     controller.setOfflineState(true);
 }
 
-function stateText({ props }: Convertor, state: ConverterStatus): string {
+function stateText({ props }: ConvertorClass, state: ConverterStatus): string {
   return ` S/N: [${props.serial}]  STATE: [${state}]`;
 }
 

@@ -1,6 +1,6 @@
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import type { Bus } from "../controllerClass.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { unknownController } from "./commands.ts";
@@ -28,7 +28,7 @@ export class Polling {
   private finish = () => {};
 
   constructor(
-    private readonly converter: Convertor,
+    private readonly converter: ConvertorClass,
     private readonly connection: Connection,
   ) {
     this.bus = { header: HEADER_BYTE, line: connection };

@@ -1,5 +1,5 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import { __SystemSettings } from "../global.ts";
 import { deviceLog, log, usbLog } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
@@ -10,7 +10,7 @@ const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
  * The serial number of a converter's USB adapter. By it a device is known on whatever port it appears; the port itself
  * is only a place. A converter that was only found has it for a serial number of its own.
  */
-export function getUsbAdapterSerial({ props }: Convertor): string | undefined {
+export function getUsbAdapterSerial({ props }: ConvertorClass): string | undefined {
   return props.usbSerial || (props.inSystem ? undefined : props.serial) || undefined;
 }
 
@@ -32,7 +32,7 @@ export class UsbAdapters {
     }
   }
 
-  async rememberUsbAdapter(converter: Convertor, serial: string): Promise<BasicResponse<string>> {
+  async rememberUsbAdapter(converter: ConvertorClass, serial: string): Promise<BasicResponse<string>> {
     const { props, services } = converter;
     if (!serial) return failure("ERROR_INVALID_PARAMETER", "Wrong arguments", serial);
     if (props.usbSerial === serial) return ok("USB adapter serial already known", serial);
@@ -56,7 +56,11 @@ export class UsbAdapters {
   }
 
   /** One converter polls a port. Others on the same one wait for their own devices to come back. */
-  async pauseAddressOccupants(address: string, keep: Convertor, serial: string | undefined): Promise<void> {
+  async pauseAddressOccupants(
+    address: string,
+    keep: ConvertorClass,
+    serial: string | undefined,
+  ): Promise<void> {
     if (!serial) return;
     for (const converter of [...this.pool.workList.values()]) {
       const { deviceMismatch, line, props } = converter;
@@ -72,7 +76,7 @@ export class UsbAdapters {
   }
 
   /** Lets a paused converter go on. The pause from the start, before the first search, was never told of. */
-  async clearDeviceMismatch(converter: Convertor): Promise<boolean> {
+  async clearDeviceMismatch(converter: ConvertorClass): Promise<boolean> {
     const { deviceMismatch, line, props } = converter;
     if (!deviceMismatch) return false;
     await converter.setDeviceMismatch();
@@ -86,7 +90,7 @@ export class UsbAdapters {
   }
 
   /** Two without a serial number are not the same. */
-  private findBySerial(serial: string | undefined): Convertor | undefined {
+  private findBySerial(serial: string | undefined): ConvertorClass | undefined {
     if (!serial) return undefined;
     const converters = [...this.pool.workList.values()];
     return converters.findLast((one) => one.props.serial === serial || getUsbAdapterSerial(one) === serial);

@@ -2,7 +2,7 @@ import { ownAddress } from "../../utils/ownAddress.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import type { ConverteMode, ConverterFields, Convertor, LineRecord } from "../converterClass.ts";
+import type { ConverteMode, ConverterFields, ConvertorClass, LineRecord } from "../converterClass.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { getUsbAdapterSerial, type UsbAdapters } from "./adapters.ts";
 import { log, usbLog } from "./log.ts";
@@ -31,7 +31,7 @@ export class Merge {
     private readonly getMode: () => ConverteMode,
   ) {}
 
-  cesspool(newcomer: Convertor, props: NewcomerProps): Promise<void> {
+  cesspool(newcomer: ConvertorClass, props: NewcomerProps): Promise<void> {
     return this.turns.take("pool", async () => {
       try {
         const member = this.find(newcomer, props);
@@ -49,21 +49,21 @@ export class Merge {
   }
 
   /** Puts a converter to work in the pool. */
-  place(converter: Convertor, props: NewcomerProps): void {
+  place(converter: ConvertorClass, props: NewcomerProps): void {
     if (props.inSystem && converter.line.type === "PROXY") converter.line.client = ownAddress();
     converter.initConverter(props);
     this.pool.workList.set(props.id, converter);
     converter.setInternalMode(this.getMode());
   }
 
-  private find({ line }: Convertor, props: NewcomerProps): Convertor | undefined {
+  private find({ line }: ConvertorClass, props: NewcomerProps): ConvertorClass | undefined {
     const members = [...this.pool.workList.values()];
     const own = members.find((one) => one.props.inSystem && one.props.id === props.id);
     if (props.inSystem && own) return own;
 
     // Two records can have the same serial number or place. Each of them is a converter of its own.
     const candidates = props.inSystem ? members.filter((one) => !one.props.inSystem) : members;
-    const isHere = (one: Convertor) => isSamePlace(one.line, line);
+    const isHere = (one: ConvertorClass) => isSamePlace(one.line, line);
     const same = candidates.filter(
       (one) => props.serial && String(one.props.serial) === String(props.serial),
     );
@@ -72,7 +72,7 @@ export class Merge {
     return candidates.find((one) => isHere(one) && (line.type === "TCP" || !waitsForOther(one, props)));
   }
 
-  private async enter(newcomer: Convertor, props: NewcomerProps): Promise<void> {
+  private async enter(newcomer: ConvertorClass, props: NewcomerProps): Promise<void> {
     const { line } = newcomer;
     // A serial port opens only once.
     if (line.type === "SERIAL")
@@ -86,7 +86,11 @@ export class Merge {
   }
 
   /** The found converter is added to the system. It stays the same object, and a line that is open stays open. */
-  private async promote(member: Convertor, newcomer: Convertor, props: NewcomerProps): Promise<void> {
+  private async promote(
+    member: ConvertorClass,
+    newcomer: ConvertorClass,
+    props: NewcomerProps,
+  ): Promise<void> {
     const { id, usbSerial } = member.props;
     if (isSameLine(member.line, newcomer.line)) member.line = newcomer.line;
     else await member.takeLine(newcomer);
@@ -98,7 +102,11 @@ export class Merge {
   }
 
   /** The device is somewhere else now, or has dialled in again. */
-  private async follow(member: Convertor, newcomer: Convertor, { usbSerial }: NewcomerProps): Promise<void> {
+  private async follow(
+    member: ConvertorClass,
+    newcomer: ConvertorClass,
+    { usbSerial }: NewcomerProps,
+  ): Promise<void> {
     const { line } = newcomer;
     const before = member.line;
     const isDialIn = before.type === "SERVER" && line.type === "SERVER";
@@ -125,7 +133,7 @@ export class Merge {
 
   /** Only converters of the system have a record. */
   private async store(
-    { props }: Convertor,
+    { props }: ConvertorClass,
     { address, port, type, authKey }: LineRecord,
     usbSerial: string | null | undefined,
   ): Promise<BasicResponse | undefined> {
@@ -164,17 +172,22 @@ function isSameLine(one: LineRecord, other: LineRecord): boolean {
   return one.type === other.type && isSamePlace(one, other);
 }
 
-function isAnswering({ client }: Convertor): boolean {
+function isAnswering({ client }: ConvertorClass): boolean {
   return client?.connState === "CONNECTED" && client.tmQty === 0;
 }
 
 /** A converter on the same USB port that isn't there now: its place doesn't tell who the newcomer is. */
-function waitsForOther(member: Convertor, { usbSerial }: NewcomerProps): boolean {
+function waitsForOther(member: ConvertorClass, { usbSerial }: NewcomerProps): boolean {
   const own = getUsbAdapterSerial(member);
   return member.deviceMismatch !== null || Boolean(own && usbSerial && own !== usbSerial);
 }
 
-function report({ props }: Convertor, before: LineRecord, line: LineRecord, stored: BasicResponse): void {
+function report(
+  { props }: ConvertorClass,
+  before: LineRecord,
+  line: LineRecord,
+  stored: BasicResponse,
+): void {
   const isUsb = before.type === "SERIAL" && line.type === "SERIAL";
   const [from, to] = [before, line].map(({ address, port }) => (isUsb ? address : `${address}:${port}`));
   const change = `${isUsb ? "PORT" : "ADDRESS"} CHANGED: [${from}] -> [${to}]`;

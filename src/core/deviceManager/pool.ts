@@ -1,5 +1,5 @@
 import type { Controller } from "../controllerClass.ts";
-import type { Convertor } from "../converterClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
 
 /** What is known of a converter now. Its line can hold a key, which must not leave the server. */
@@ -8,7 +8,7 @@ export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];
 /** Every converter that the server knows: those of the system, and those that were only found. */
 export class ConverterPool {
   /** By id. One that was only found has a temporary one. */
-  readonly workList = new Map<number, Convertor>();
+  readonly workList = new Map<number, ConvertorClass>();
 
   /** Of two with the same id the one that is polled: the other was only found on a bus. */
   getController(id: number): Controller | undefined {
@@ -40,7 +40,7 @@ export class ConverterPool {
 }
 
 /** The first reason for which nothing goes over the line, or else the state of the line. */
-export function getConverterStatus(converter: Convertor): ConverterStatus | undefined {
+export function getConverterStatus(converter: ConvertorClass): ConverterStatus | undefined {
   const { client, deviceMismatch, modeCheck, props, status } = converter;
   if (props.inSystem && props.state === "DISACTIVE") return "DISACTIVE";
   if (client?.connState === "FORBIDDEN") return client.transportFailed ? "DISCONNECTED" : "FORBIDDEN";

@@ -1,5 +1,5 @@
 import type { Controller } from "../../core/controllerClass.ts";
-import type { Convertor } from "../../core/converterClass.ts";
+import type { ConvertorClass } from "../../core/converterClass.ts";
 
 /** Cells of the memory that hold no cards. */
 const SERVICE_CELLS = 24;
@@ -7,7 +7,10 @@ const SERVICE_CELLS = 24;
 export type ControllerRow = ReturnType<typeof controllerRow>;
 
 /** A controller as the browser's table has it. The browser sends it back whole with what it wants to change. */
-export function controllerRow({ props: converter, info: device, line }: Convertor, controller: Controller) {
+export function controllerRow(
+  { props: converter, info: device, line }: ConvertorClass,
+  controller: Controller,
+) {
   const { props, info, busy, modes } = controller;
   const { memorySizeBits } = info;
   return {

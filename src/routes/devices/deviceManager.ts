@@ -1,5 +1,5 @@
 import type { Request } from "express";
-import type { Convertor } from "../../core/converterClass.ts";
+import type { ConvertorClass } from "../../core/converterClass.ts";
 import type { VantelDeviceMangager } from "../../core/deviceManager.ts";
 import { idOf } from "../read.ts";
 
@@ -8,6 +8,6 @@ export function deviceManager({ core }: Request): VantelDeviceMangager {
   return core.DeviceManager;
 }
 
-export function pooledConverter(request: Request, id: unknown): Convertor | undefined {
+export function pooledConverter(request: Request, id: unknown): ConvertorClass | undefined {
   return deviceManager(request).converter.workList.get(idOf(id));
 }

@@ -1,13 +1,13 @@
 import type { Request } from "express";
 import type { AddedController, Controller, ControllerManager } from "../../core/controllerClass.ts";
-import type { Convertor } from "../../core/converterClass.ts";
+import type { ConvertorClass } from "../../core/converterClass.ts";
 import { isOk } from "../../utils/response.ts";
 import { deviceManager } from "./deviceManager.ts";
 
 /** Puts a controller into the system, or moves it there from another converter. */
 export async function addController(
   request: Request,
-  converter: Convertor,
+  converter: ConvertorClass,
   fields: AddedController,
 ): ReturnType<ControllerManager["add"]> {
   const added = await converter.commands.addController(fields);
@@ -18,7 +18,7 @@ export async function addController(
   return added;
 }
 
-export async function deleteController(request: Request, converter: Convertor, id: number) {
+export async function deleteController(request: Request, converter: ConvertorClass, id: number) {
   const deleted = await converter.commands.deleteController(id);
   if (isOk(deleted)) await leaveOthers(request, converter, ({ props }) => props.inSystem && props.id === id);
   return deleted;
@@ -27,7 +27,7 @@ export async function deleteController(request: Request, converter: Convertor, i
 /** Whoever has it in the list goes on polling it. */
 async function leaveOthers(
   request: Request,
-  converter: Convertor,
+  converter: ConvertorClass,
   isGone: (controller: Controller) => boolean,
 ): Promise<void> {
   for (const other of deviceManager(request).converter.workList.values())

@@ -1,6 +1,6 @@
 import type { Request } from "express";
 import type { Controller } from "../../core/controllerClass.ts";
-import type { Convertor } from "../../core/converterClass.ts";
+import type { ConvertorClass } from "../../core/converterClass.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
@@ -10,7 +10,7 @@ import { pooledConverter } from "./deviceManager.ts";
 
 interface Found {
   id: number;
-  converter: Convertor;
+  converter: ConvertorClass;
   controller: Controller;
 }
 
