@@ -23,6 +23,11 @@ export interface Answer {
   reply?: (response: Response, message: SMess) => void;
 }
 
+/** Thrown by whatever ends a request early. */
+export class Refusal {
+  constructor(readonly answer: Answer) {}
+}
+
 /** Which outcomes are written down. An exception always reaches the journal. */
 type Extent = "always" | "failures" | "exceptions";
 
@@ -71,6 +76,7 @@ async function run(operation: Operation, ...args: Parameters<Operation>): Promis
   try {
     return await operation(...args);
   } catch (error) {
+    if (error instanceof Refusal) return error.answer;
     log.error(error);
     return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
   }
