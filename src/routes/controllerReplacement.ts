@@ -4,9 +4,9 @@ import { models } from "../models/index.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
-import { recordOf, whole } from "./fields.ts";
-import { answerTo, labelled, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { recordOf, whole } from "./frame/fields.ts";
+import { answerTo, labelled, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 

@@ -18,10 +18,10 @@ import {
   recordOf,
   text,
   whole,
-} from "./fields.ts";
-import { isEmpty } from "./read.ts";
-import { labelled, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+} from "./frame/fields.ts";
+import { isEmpty } from "./frame/read.ts";
+import { labelled, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 

@@ -4,10 +4,10 @@ import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
-import { flag, optional, orNull, part, recordOf, text, whole } from "./fields.ts";
-import { idOf, wholeNumber } from "./read.ts";
-import { answerTo, labelled, reasonOf, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import { idOf, wholeNumber } from "./frame/read.ts";
+import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 

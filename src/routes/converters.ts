@@ -16,11 +16,11 @@ import {
   withoutKeys,
 } from "./devices/converterBody.ts";
 import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
-import { recordOf, text, whole } from "./fields.ts";
-import { memoryTable } from "./memoryTable.ts";
-import { idOf } from "./read.ts";
-import { answerTo, labelled, reasonOf, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { recordOf, text, whole } from "./frame/fields.ts";
+import { memoryTable } from "./frame/memoryTable.ts";
+import { idOf } from "./frame/read.ts";
+import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 

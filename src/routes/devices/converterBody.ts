@@ -1,8 +1,8 @@
 import type { Request } from "express";
 import { LineType } from "../../core/vantelTypes.ts";
 import type { NewConverter } from "../../models/converter.ts";
-import { anything, oneOf, optional, orNull, part, type RecordOf, text } from "../fields.ts";
-import { wholeNumber } from "../read.ts";
+import { anything, oneOf, optional, orNull, part, type RecordOf, text } from "../frame/fields.ts";
+import { wholeNumber } from "../frame/read.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
 const LAST_PORT = 65_535;

@@ -2,7 +2,7 @@ import type { Request } from "express";
 import type { AddedController, Controller, ControllerManager } from "../../core/controllerClass.ts";
 import type { ConvertorClass } from "../../core/converterClass.ts";
 import { isOk } from "../../utils/response.ts";
-import { optional, orNull, text, whole } from "../fields.ts";
+import { optional, orNull, text, whole } from "../frame/fields.ts";
 import { deviceManager } from "./deviceManager.ts";
 
 /** What the row of a controller that was found on a bus tells of the device. */

@@ -1,4 +1,4 @@
-import type { MessageKey } from "../core/systemLogMessage.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { wholeNumber } from "./read.ts";
 import { type Answer, Refusal } from "./route.ts";
 

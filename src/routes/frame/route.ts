@@ -1,10 +1,10 @@
 import type { Request, RequestHandler, Response } from "express";
-import type { ResultStatus } from "../core/genericTypes.ts";
-import { __ResponseAction, __SystemMessage } from "../core/global.ts";
-import type { MessageProps, SMess } from "../core/responseAction.ts";
-import type { MessageKey } from "../core/systemLogMessage.ts";
-import { Log } from "../utils/logger.ts";
-import { type BasicResponse, HttpRestResponseBySM } from "../utils/response.ts";
+import type { ResultStatus } from "../../core/genericTypes.ts";
+import { __ResponseAction, __SystemMessage } from "../../core/global.ts";
+import type { MessageProps, SMess } from "../../core/responseAction.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { Log } from "../../utils/logger.ts";
+import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
