@@ -121,6 +121,23 @@ test("a converter is switched off and on", async () => {
   expect(await api.send("POST", "/converter/999/state", { state: "ACTIVE" })).toMatchObject({ status: 404 });
 });
 
+test("nobody takes the line away from a converter that gets new firmware", async () => {
+  const { id } = (await add()).data;
+  const converter = manager.converter.workList.get(id);
+  if (!converter) throw new Error("no converter");
+  converter.firmwareUpdating = true;
+  const moved = { info: {}, line: { ...line, port: 10 } };
+  for (const refused of [
+    await api.send("PUT", `/converter/${id}`, moved),
+    await api.send("PUT", `/converter/${id}/replace`, moved),
+    await api.send("POST", `/converter/${id}/state`, { state: "DISACTIVE" }),
+    await api.send("DELETE", `/converter/${id}`),
+  ])
+    expect(refused.message).toContain("STATUS: [ERROR_BUSY]");
+  expect(await stored()).toMatchObject([{ id, port: line.port, state: "ACTIVE" }]);
+  converter.firmwareUpdating = false;
+});
+
 test("deleting a converter that isn't stored says so", async () => {
   const { status, message } = await api.send("DELETE", "/converter/999");
   expect(status).toBe(500);

@@ -155,6 +155,8 @@ router.put(
         key: "CONVETER_GET_ERROR_NOT_FOUND",
         details: labelled({ "CONVERTER ID": id, ...reasonOf(old) }),
       };
+    const locked = pooledConverter(request, id)?.checkLineLock();
+    if (locked) return { key: "CONVERTER_REPLACE_ERROR", details: labelled(reasonOf(locked)) };
     const { name, desc } = old.data;
     const fields = creationRecord(request, { ...body, name, desc });
     if (!isReachable(fields)) return { key: "CONVERTER_REPLACE_ERROR_INVALID_DATA" };
