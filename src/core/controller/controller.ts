@@ -73,6 +73,8 @@ export class Controller {
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   lastFireCmdStamp = 0;
+  /** It has restarted, and with that forgotten any evacuation. Whoever tells it again clears this. */
+  hasRestarted = false;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 

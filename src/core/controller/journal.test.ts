@@ -198,6 +198,14 @@ onBothEngines((database) => {
     expect(controller.fireState).toBe(1);
   });
 
+  test("a controller that has restarted is out of evacuation, and has to be told again", async () => {
+    await open();
+    site.controller(DOOR).fire(true);
+    record("14 0000 at 11");
+    await read();
+    expect(controller).toMatchObject({ fireState: 0, hasRestarted: true });
+  });
+
   describe("what can't be stored", () => {
     test("is read again, and handed on once", async () => {
       await open();

@@ -55,6 +55,10 @@ export class Polling {
     return this.connection.isOpen && this.connection.client === client;
   }
 
+  get isAnswered(): boolean {
+    return this.connection.isOpen && this.connection.hasAnswered;
+  }
+
   end(): void {
     this.connection.end();
   }
@@ -161,6 +165,7 @@ export class Polling {
     const { converter } = this;
     const read = await reading;
     if (isOk(read)) {
+      this.connection.hasAnswered = true;
       converter.reconnection.exchangeErrorCount = 0;
       log.watch(SUB_MODULE, converter.learn(read.data.info));
       log.watch(SUB_MODULE, converter.controllersManager.syncControllerListByScan(read.data.controllers));
