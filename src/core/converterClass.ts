@@ -281,6 +281,11 @@ export class ConvertorClass {
     return undefined;
   }
 
+  /** Whether the converter itself is there on the open line. */
+  get isAnswering(): boolean {
+    return this.polling?.isAnswered ?? false;
+  }
+
   /** What is under way on the line. A firmware update has to wait for it. */
   get operation(): Promise<void> {
     return this.polling?.operation ?? Promise.resolve();

@@ -40,6 +40,10 @@ export class Polling {
     return this.connection.isOpen && this.connection.client === client;
   }
 
+  get isAnswered(): boolean {
+    return this.connection.isOpen && this.connection.hasAnswered;
+  }
+
   end(): void {
     this.connection.end();
   }
@@ -122,6 +126,7 @@ export class Polling {
     scheduler.begin("PULL_CONTROLLER_INFO");
     const read = await attempt(() => getConverterFullInfoPack(this.bus, props.serial));
     if (isOk(read)) {
+      this.connection.hasAnswered = true;
       reconnection.exchangeErrorCount = 0;
       log.watch(SUB_MODULE, converter.learn(read.data.info));
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan(read.data.controllers));
