@@ -62,7 +62,7 @@ export class VantelDeviceMangager {
       const converter = this.converter.workList.get(row.id);
       const isShared = serial.includes(row) && serial.filter((other) => isSamePlace(other, row)).length > 1;
       // Which of the devices is on the port now, only the search for devices can tell.
-      if (!isShared || !converter || converter.deviceMismatch) continue;
+      if (!isShared || !converter || converter.deviceMismatch || converter.checkLineLock()) continue;
       await converter.setDeviceMismatch("");
       const what = `Converters share endpoint [${row.address}]. Polling suspended until scan.`;
       deviceLog.info(`${what} S/N: [${row.serial}]`);
@@ -111,6 +111,8 @@ export class VantelDeviceMangager {
 
   async deleteConverter(id: number): Promise<BasicResponse> {
     const { workList } = this.converter;
+    const locked = workList.get(id)?.checkLineLock();
+    if (locked) return locked;
     const deleted = await this.services.models.Converter.delete(id);
     if (!isOk(deleted)) return deleted;
     await workList.get(id)?.dispose();

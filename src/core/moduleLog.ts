@@ -1,4 +1,6 @@
 import { checkLogLevel, Loglevel } from "../utils/logger.ts";
+import type { BasicResponse } from "../utils/response.ts";
+import type { ResultStatus } from "./genericTypes.ts";
 import { __ResponseAction } from "./global.ts";
 import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
 
@@ -28,6 +30,19 @@ export class ModuleLog {
     this.console(subModule, key, details);
   }
 
+  /**
+   * Tells how a step ended, to the console or to all three. A success is told only if the catalogue has a message for
+   * it, and finding nothing is no error.
+   */
+  outcome(subModule: string, result: BasicResponse, extent: "console" | "report" = "console"): void {
+    const key = outcomeKey(subModule, result.status);
+    if (result.status === "OK" && key === NO_MESSAGE) return;
+    const details = result.status === "OK" ? "" : `   MESSAGE:  ${result}`;
+    const facility = result.status === "ERROR_NOT_FOUND" ? "WARN" : undefined;
+    if (extent === "report") this.journal(subModule, key, details, facility);
+    this.console(subModule, key, details, facility);
+  }
+
   /** A line that recurs with every visit to a device. Nothing of it is built unless the console prints it. */
   trace(subModule: string, key: MessageKey, details: () => string = () => ""): void {
     const level = checkLogLevel(process.env[`${this.module}_LOG_LEVEL`]);
@@ -53,6 +68,15 @@ export class ModuleLog {
   private entry(subModule: string, message: string) {
     return { module: this.module, subModule, user: USER, message };
   }
+}
+
+const NO_MESSAGE = "UNEXPTED_ERROR_NOT_KEY";
+
+/** The message about the end of a step: the one that the catalogue names after the step and the status, if it has one. */
+export function outcomeKey(step: string, status: ResultStatus): MessageKey {
+  const own = `${step}_${status}`;
+  if (Object.hasOwn(SystemMessage, own)) return own as MessageKey;
+  return status === "ERROR_NOT_FOUND" ? "REPORT_DATA_NOT_FOUND" : NO_MESSAGE;
 }
 
 function textOf(caught: unknown): string {

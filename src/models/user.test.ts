@@ -91,6 +91,31 @@ onBothEngines((database) => {
     expect(await reload(anna)).toBe(false);
   });
 
+  test("whoever is logged in is known without the database, until the account changes", async () => {
+    const anna = await add("anna");
+    await new Promise((resolve) => void User.serializeUser(anna, resolve));
+    const read = vi.spyOn(User.table, "findById").mockRejectedValue(new Error("The database is away."));
+    expect(await reload(anna)).toMatchObject({ login: "anna", role: "security" });
+    read.mockRestore();
+
+    await User.changeInfo({ role: "hrManager" }, anna.id);
+    expect(await reload(anna)).toMatchObject({ role: "hrManager" });
+    await User.empty();
+    expect(await reload(anna)).toBe(false);
+  });
+
+  test("an account that is read beside its removal isn't kept in memory", async () => {
+    const anna = await add("anna");
+    const { findById } = User.table;
+    vi.spyOn(User.table, "findById").mockImplementationOnce(async (id) => {
+      const before = await findById.call(User.table, id);
+      await User.delete(id);
+      return before;
+    });
+    await reload(anna);
+    expect(await reload(anna)).toBe(false);
+  });
+
   test("changes a password only for the old one, or for an administrator", async () => {
     const { id } = await add("anna");
     expect(await User.changePassword({ old: "wrong", new: "new" }, id)).toMatchObject({

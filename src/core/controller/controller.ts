@@ -5,6 +5,7 @@ import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
+import { Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import {
@@ -55,6 +56,8 @@ export class Controller {
     stamp: number;
     iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
   };
+  /** What goes on at each visit where it was. */
+  readonly runs = new Runs(this);
   /** A long operation, shown to operators. */
   busy: BusyMark | null = null;
   /** The key of the last error reported, empty once it is over. */
@@ -70,6 +73,8 @@ export class Controller {
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   lastFireCmdStamp = 0;
+  /** It has restarted, and with that forgotten any evacuation. Whoever tells it again clears this. */
+  hasRestarted = false;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 

@@ -49,7 +49,7 @@ export class UsbAdapters {
   async removeExcludedAdapterFromWorkList(serial: string | undefined, id?: number): Promise<void> {
     const { workList } = this.pool;
     const converter = id === undefined ? this.findBySerial(serial) : workList.get(id);
-    if (!converter) return;
+    if (!converter || converter.checkLineLock()) return;
     await converter.dispose();
     workList.delete(converter.props.id);
     deviceLog.info(`USB device removed from converter list. S/N: [${serial}] ID: [${converter.props.id}]`);
@@ -65,6 +65,7 @@ export class UsbAdapters {
     for (const converter of [...this.pool.workList.values()]) {
       const { deviceMismatch, line, props } = converter;
       if (converter === keep || line.type !== "SERIAL" || line.address !== address) continue;
+      if (converter.checkLineLock()) continue;
       if (!props.inSystem) {
         await this.removeExcludedAdapterFromWorkList(getUsbAdapterSerial(converter), props.id);
       } else if (deviceMismatch?.serial !== serial) {

@@ -111,6 +111,7 @@ export class Merge {
     const before = member.line;
     const isDialIn = before.type === "SERVER" && line.type === "SERVER";
     if (member === newcomer || (isSameLine(before, line) && !isDialIn)) return;
+    if (member.checkLineLock()) return;
     // Somebody else holds its line.
     if (line.type === "TCP" && before.type !== "TCP" && line.client !== NOBODY) return;
     // Anybody on the network can name a serial number.

@@ -291,7 +291,8 @@ export class Table<C extends Columns> {
   }
 
   async insert(values: NewRow<C>): Promise<Row<C>> {
-    return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
+    const row = values as Record<string, unknown>;
+    return this.inserted(await this.connection.write(() => this.model.create(row, this.within({}))));
   }
 
   /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
@@ -319,12 +320,14 @@ export class Table<C extends Columns> {
   async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
     // Without a column to change the database layer runs no statement, and answers 0.
     if (Object.values(values).every((value) => value === undefined)) return this.count(where);
-    const [changed] = await this.model.update(values, this.within({ where, silent }));
+    const [changed] = await this.connection.write(() =>
+      this.model.update(values, this.within({ where, silent })),
+    );
     return changed;
   }
 
   async delete(where: Where<C> = {}): Promise<number> {
-    return this.model.destroy(this.within({ where }));
+    return this.connection.write(() => this.model.destroy(this.within({ where })));
   }
 
   /** Deletes the rows that come first, in steps between which others can write. */
@@ -375,7 +378,8 @@ export class Table<C extends Columns> {
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
     if (check) for (const row of rows) await this.check(row);
-    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
+    const values = rows as Record<string, unknown>[];
+    const created = await this.connection.write(() => this.model.bulkCreate(values, this.within({})));
     return created.map((row) => this.inserted(row));
   }
 
