@@ -5,6 +5,7 @@ import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
+import { Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import {
@@ -55,6 +56,8 @@ export class Controller {
     stamp: number;
     iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
   };
+  /** What goes on at each visit where it was. */
+  readonly runs = new Runs(this);
   /** A long operation, shown to operators. */
   busy: BusyMark | null = null;
   /** The key of the last error reported, empty once it is over. */
