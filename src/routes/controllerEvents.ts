@@ -1,9 +1,9 @@
 import { ModuleLog } from "../core/moduleLog.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { deviceTableRequest, idsOf, wholeNumber } from "./read.ts";
-import { answerTo, labelled, reasonOf, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { deviceTableRequest, idsOf, wholeNumber } from "./frame/read.ts";
+import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 

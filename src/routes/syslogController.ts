@@ -1,8 +1,8 @@
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { tableRequest } from "./read.ts";
-import { because, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { tableRequest } from "./frame/read.ts";
+import { because, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const sortable = new Map(
   ["time", "module", "facility", "user", "ip", "message"].map((column) => [column, column]),

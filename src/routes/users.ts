@@ -4,9 +4,9 @@ import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
-import { idOf, tableRequest } from "./read.ts";
-import { type Answer, answerTo, because, route, withStatus } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { idOf, tableRequest } from "./frame/read.ts";
+import { type Answer, answerTo, because, route, withStatus } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const SYSTEM_USER = "SYSTEM_USER";
 

@@ -1,8 +1,8 @@
 import type { Response } from "express";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
-import { because, route } from "../route.ts";
-import { createRouter } from "../router.ts";
+import { because, route } from "../frame/route.ts";
+import { createRouter } from "../frame/router.ts";
 
 export const router = createRouter();
 

@@ -1,10 +1,10 @@
 import type { Request, RequestHandler, Response } from "express";
-import type { ResultStatus } from "../core/genericTypes.ts";
-import { __ResponseAction, __SystemMessage } from "../core/global.ts";
-import type { MessageProps, SMess } from "../core/responseAction.ts";
-import type { MessageKey } from "../core/systemLogMessage.ts";
-import { Log } from "../utils/logger.ts";
-import { type BasicResponse, HttpRestResponseBySM } from "../utils/response.ts";
+import type { ResultStatus } from "../../core/genericTypes.ts";
+import { __ResponseAction, __SystemMessage } from "../../core/global.ts";
+import type { MessageProps, SMess } from "../../core/responseAction.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { Log } from "../../utils/logger.ts";
+import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
@@ -21,6 +21,11 @@ export interface Answer {
   journal?: boolean;
   /** Replies instead of the usual envelope: with a page to go to, a file, the bare record of a table. */
   reply?: (response: Response, message: SMess) => void;
+}
+
+/** Thrown by whatever ends a request early. */
+export class Refusal {
+  constructor(readonly answer: Answer) {}
 }
 
 /** Which outcomes are written down. An exception always reaches the journal. */
@@ -71,6 +76,7 @@ async function run(operation: Operation, ...args: Parameters<Operation>): Promis
   try {
     return await operation(...args);
   } catch (error) {
+    if (error instanceof Refusal) return error.answer;
     log.error(error);
     return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
   }
