@@ -126,15 +126,20 @@ export class Controller {
   }
 
   /**
-   * Begins anew with the row as it is now, after the line was lost: off the bus until a scan finds it again. Whatever
-   * waits to be written outlives this, and so does an evacuation.
+   * The line was lost: it is off the bus until a scan finds it again. Whatever waits to be written outlives this, and
+   * so does an evacuation.
    */
-  renew(row: ControllerRow): void {
-    const { modePeriods, eventQty, utcTimeZone } = this.props;
-    const fields = { ...row, idOnBus: null, inSystem: true, modePeriods, eventQty };
-    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
+  leaveBus(): void {
+    this.props.idOnBus = null;
     this.status = firstStatus(this.props);
-    this.info = firstInfo(this.props);
+    this.info = { readEventPointer: this.info.readEventPointer };
+  }
+
+  /** Takes over the row as it is now. */
+  renew(row: ControllerRow): void {
+    const { idOnBus, modePeriods, eventQty, utcTimeZone } = this.props;
+    const fields = { ...row, idOnBus, inSystem: true, modePeriods, eventQty };
+    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 

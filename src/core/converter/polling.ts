@@ -101,11 +101,8 @@ export class Polling {
   private async prepare(): Promise<void> {
     while (!(await this.isModeRight())) await this.rest(DEF_CONVERTER_MODE_RECHECK_INTERVAL);
     await this.tick();
-    while (!(await this.areControllersLoaded())) {
-      log.console(SUB_MODULE, "CONVERTER_WAIT_REPAIRE");
-      await this.rest(DEF_WAIT_TIME_FOR_REPAIR_MS);
-    }
-    await this.tick();
+    this.converter.controllersManager.leaveBus();
+    void this.loadControllers();
     await this.pullConverterInfo();
   }
 
@@ -128,6 +125,14 @@ export class Polling {
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
     queue.refuse(() => modeCheck.refusal);
     return isRight;
+  }
+
+  /** The database can be away for hours: meanwhile the bus goes on with the controllers that it had. */
+  private async loadControllers(): Promise<void> {
+    while (this.connection.isOpen && !(await this.areControllersLoaded())) {
+      log.console(SUB_MODULE, "CONVERTER_WAIT_REPAIRE");
+      await new Promise((resolve) => setTimeout(resolve, DEF_WAIT_TIME_FOR_REPAIR_MS).unref());
+    }
   }
 
   private async areControllersLoaded(): Promise<boolean> {

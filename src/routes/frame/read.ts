@@ -33,6 +33,9 @@ export function isEmpty(body: object): boolean {
   return Object.keys(body).length === 0;
 }
 
+/** A page with more rows would fill the memory of the server. */
+const PAGE_LIMIT = 10_000;
+
 interface TableQuery {
   draw?: unknown;
   start?: unknown;
@@ -80,5 +83,7 @@ export function deviceTableRequest<Key>(query: Request["query"], sortable: Reado
 
 function pageOf({ draw, start, length, search }: TableQuery) {
   const whereLike = typeof search?.value === "string" ? search.value : "";
-  return { draw, limit: wholeNumber(length), offset: wholeNumber(start), whereLike };
+  const rows = wholeNumber(length);
+  const limit = rows && Math.min(rows, PAGE_LIMIT);
+  return { draw, limit, offset: wholeNumber(start), whereLike };
 }
