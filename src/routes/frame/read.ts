@@ -59,8 +59,8 @@ export function sameColumns(...names: string[]): SortColumns {
   return new Map(names.map((name) => [name, name]));
 }
 
-/** Three requests for a million rows would end the server. */
-const LONGEST_PAGE = 10_000;
+/** A page with more rows would fill the memory of the server. */
+const PAGE_LIMIT = 10_000;
 
 /** Tables that go by the `data` of their columns. One that can't be sorted by leaves them unsorted. */
 export function tableRequest(query: Request["query"], columns: SortColumns): TableRequest {
@@ -105,7 +105,7 @@ function pageOf<Key>(
   const key = sortable.get(column);
   return {
     draw,
-    limit: limit && Math.min(limit, LONGEST_PAGE),
+    limit: limit && Math.min(limit, PAGE_LIMIT),
     offset: wholeNumber(start),
     whereLike: typeof search?.value === "string" ? search.value : "",
     order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
