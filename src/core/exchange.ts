@@ -8,14 +8,15 @@ import {
   VantelOutgoingPacket,
 } from "./vantelProtocol.ts";
 
-type Writer = Pick<VantelClient, "write">;
+type Writer = Pick<VantelClient, "props" | "write">;
 
-const lastIds = new WeakMap<Writer, number>();
+/** By what the line leads to, which all runs on it share. */
+const lastIds = new WeakMap<VantelClient["props"], number>();
 
 /** Ids of one line come round after 255 requests: a late reply must not pass for the one that is awaited. */
-function nextId(line: Writer): number {
-  const id = ((lastIds.get(line) ?? getRandomPacketIdInt()) + 1) % 255;
-  lastIds.set(line, id);
+function nextId({ props }: Writer): number {
+  const id = ((lastIds.get(props) ?? getRandomPacketIdInt()) + 1) % 255;
+  lastIds.set(props, id);
   return id;
 }
 

@@ -3,10 +3,11 @@ import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { type ControllerRow, controllerRow } from "./devices/controllerRow.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
-import { memoryTable, type TableReply } from "./memoryTable.ts";
-import { idOf, idsOf } from "./read.ts";
-import { type Answer, labelled, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import type { TableReply } from "./frame/list.ts";
+import { memoryTable } from "./frame/memoryTable.ts";
+import { idOf, idsOf } from "./frame/read.ts";
+import { type Answer, labelled, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 

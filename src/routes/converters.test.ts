@@ -48,6 +48,16 @@ test("a typed-in converter is stored with the fields that it may have", async ()
   expect(JSON.stringify(lists)).not.toContain("SECRET");
 });
 
+test.each([
+  { line: { ...line, type: "CARRIER PIGEON" } },
+  { line: { ...line, address: ["127.0.0.1"] } },
+  { line: undefined },
+  { info: "K480" },
+])("a body with %o is refused", async (fields) => {
+  expect(await add(fields)).toMatchObject({ status: 500, messageCode: "CONVERTER_ADD_ERROR_INVALID_DATA" });
+  expect(await stored()).toEqual([]);
+});
+
 test.each([0, 65_536, "80a", -1, 1.5, null])("the port %s is refused", async (port) => {
   const refused = await add({ line: { ...line, port } });
   expect(refused).toMatchObject({ status: 500, messageCode: "CONVERTER_ADD_ERROR" });

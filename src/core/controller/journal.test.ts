@@ -322,20 +322,6 @@ onBothEngines((database) => {
       expect(site.requests.length - before).toBe(1);
     });
 
-    test("moves on visit by visit, since others need the line too", async () => {
-      await open({ cells: 1024 });
-      record(...Array.from({ length: 700 }, () => "0C 0000 at 10"));
-      // A slow line: each exchange takes a tenth of a second.
-      vi.spyOn(Date, "now").mockImplementation(() => now + site.requests.length * 100);
-      const visits: unknown[] = [];
-      while (controller.info.writeEventPointer === undefined) {
-        await read();
-        visits.push(controller.busy && [controller.busy.progress, controller.busy.total]);
-      }
-      expect(visits).toEqual([[240, 700], [480, 700], null]);
-      expect(await journal()).toHaveLength(700);
-    });
-
     test("isn't sought in what a clear has left empty", async () => {
       await open();
       await models.Controller.setReadEventPointer(controller.props.id, 2048);

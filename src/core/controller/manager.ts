@@ -24,6 +24,8 @@ export class ControllerManager {
   /** By id. */
   readonly listMap = new Map<number, Controller>();
   private cursor: IterableIterator<Controller> | undefined;
+  /** By the last scan of the bus as it is connected now. */
+  private found: readonly ScanRecord[] = [];
   /** Whatever reads the tables and then changes the list waits for its turn. */
   private readonly turns = new Turns();
   private isStopped = false;
@@ -56,6 +58,12 @@ export class ControllerManager {
     return undefined;
   }
 
+  /** On a new connection another device may sit at each address. */
+  leaveBus(): void {
+    this.found = [];
+    for (const controller of this.listMap.values()) if (controller.props.inSystem) controller.leaveBus();
+  }
+
   /** Loads the stored controllers. One that is in the list already keeps its object. */
   sync(): Promise<BasicResponse> {
     return this.inTurn(
@@ -73,6 +81,7 @@ export class ControllerManager {
   /** Takes over what a scan has found; passports and addresses before anything is awaited. */
   async syncControllerListByScan(found: readonly ScanRecord[]): Promise<void> {
     this.traceSize("previous");
+    this.found = found;
     const strangers = mergeScan([...this.listMap.values()], found);
     await this.countCards();
     if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));
@@ -139,6 +148,8 @@ export class ControllerManager {
       if (state) this.put(row, null, state);
       else this.listMap.get(row.id)?.renew(row);
     }
+    // The scan doesn't wait for the database.
+    mergeScan([...this.listMap.values()], this.found);
   }
 
   /** What the scan has learnt of it is shown at once. */

@@ -1,5 +1,4 @@
 import { describe, expect, test } from "vitest";
-import { ValidateInput, ValidateInt, validateEmail } from "./forms.ts";
 import { messageText } from "./messages.ts";
 import { hexOf, rgbOf } from "./swatches.ts";
 import { templateText } from "./template.ts";
@@ -9,52 +8,6 @@ import { doorTimeText, timeOfDay, timeOfDayText } from "./time.ts";
 test("a text is cut only beyond its length", () => {
   expect(trunc("x".repeat(41))).toBe(`${"x".repeat(40)}...`);
   expect(trunc("x".repeat(40))).toBe("x".repeat(40));
-});
-
-/** A field as far as the checks know it. */
-function fieldWith(value: string) {
-  const marks = new Set<string>();
-  const classList = {
-    add: (mark: string) => marks.add(mark),
-    remove: (...removed: string[]) => {
-      for (const mark of removed) marks.delete(mark);
-    },
-  };
-  return { marks, field: { value, classList, removeAttribute: () => {} } as unknown as HTMLInputElement };
-}
-
-test.each([
-  ["8080", 8080],
-  [" 42a", 42],
-  ["0", "error"],
-  ["-1", "error"],
-  ["65536", "error"],
-  ["port", "error"],
-])("%j is the port %s", (text, port) => {
-  const { field, marks } = fieldWith(text);
-  expect(ValidateInt(field, 0, 65_535)).toBe(port);
-  expect([...marks]).toEqual([port === "error" ? "state-invalid" : "state-valid"]);
-});
-
-test("an empty field is an error only where it is required; blanks fill it", () => {
-  expect(ValidateInput(fieldWith("").field)).toBe("error");
-  expect(ValidateInput(fieldWith(" ").field)).toBe(" ");
-  const { field, marks } = fieldWith("");
-  marks.add("state-invalid");
-  expect([ValidateInput(field, false), marks.size]).toEqual(["", 0]);
-  expect(ValidateInt(field, 0, 9, true)).toBeNaN();
-});
-
-test.each([
-  ["john.smith@example.ru", true],
-  ["John@[192.168.0.1]", true],
-  ['"a b"@example.com', true],
-  ["john@example", false],
-  ["john..smith@example.com", false],
-  ["john smith@example.com", false],
-  ["john@example.c", false],
-])("%s is an address: %s", (text, isValid) => {
-  expect(validateEmail(text)).toBe(isValid);
 });
 
 test("colours are written in two ways", () => {

@@ -1,9 +1,10 @@
-/* What the rows of converters and those of controllers have in common. */
+/* What the rows of many lists have in common. */
+import "./cells.css";
 import { html } from "lit-html";
-import { LANG_FILE } from "../../runtime/language.ts";
-import { trunc } from "../../runtime/text.ts";
-import { helpMark } from "../../widgets/help.ts";
-import { off } from "../../widgets/off.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { trunc } from "../runtime/text.ts";
+import { helpMark } from "./help.ts";
+import { off } from "./off.ts";
 
 /** A name with the "?" that shows the description. */
 export function nameWithHelp(name: string, desc: string | null | undefined, longest = 500) {

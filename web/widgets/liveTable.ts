@@ -1,5 +1,5 @@
-import { find } from "../../runtime/dom.ts";
-import { PagedTable, type TableOptions } from "../../widgets/table.ts";
+import { find } from "../runtime/dom.ts";
+import { PagedTable, type TableOptions } from "./table.ts";
 
 const RELOAD_MS = 3000;
 
@@ -10,13 +10,12 @@ interface Upkeep {
   stopsOnFailure?: boolean;
 }
 
-/** One of the two lists of the page. It asks for its records again every three seconds. */
-export class DeviceList<Row> {
+/** A list that asks for its records again every three seconds, in a box with its refresh button and its table. */
+export class LiveTable<Row> {
   /** Called whenever records have come. */
   onDraw?: () => void;
   readonly #refreshButton: HTMLElement;
   #table?: PagedTable<Row>;
-  #commands = 0;
 
   constructor(
     private readonly box: HTMLElement,
@@ -51,16 +50,6 @@ export class DeviceList<Row> {
     await this.#table?.reload();
   }
 
-  /** Leaves the rows alone while a command runs that was given on one of them. */
-  async hold<T>(command: () => Promise<T>): Promise<T> {
-    this.#commands++;
-    try {
-      return await command();
-    } finally {
-      this.#commands--;
-    }
-  }
-
   /** Handles the buttons of a class, with the record that their row shows at the click. */
   onClick<Control extends HTMLElement>(
     button: string,
@@ -75,7 +64,8 @@ export class DeviceList<Row> {
 
   #keepUp(): void {
     const { isActive, stopsOnFailure } = this.upkeep;
-    const isAtRest = !this.#commands && !this.#table?.isLoading;
+    // The rows are left alone while a command runs that was given on one of them.
+    const isAtRest = !this.box.querySelector(".btn-loading") && !this.#table?.isLoading;
     const hasStopped = stopsOnFailure && this.#table?.hasFailed;
     if (isActive() && isAtRest && !hasStopped) void this.refresh();
   }
