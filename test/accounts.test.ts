@@ -151,15 +151,16 @@ describe.each(dialects)("%s", (dialect) => {
     expect(JSON.stringify(body)).not.toContain("SELECT");
   });
 
-  test("after 20 wrong passwords an address has to wait, whatever its headers say", async () => {
+  test("after 20 wrong passwords and links an address has to wait, whatever its headers say", async () => {
     const fail = async (host: number) => {
       const headers = { "x-forwarded-for": `10.0.0.${host}` };
       return (await server.browser().send("POST", "/login", { login: "root", password: "x" }, headers))
         .status;
     };
-    expect(await Promise.all(Array.from({ length: 19 }, (_, host) => fail(host)))).toEqual(
-      Array(19).fill(404),
+    expect(await Promise.all(Array.from({ length: 18 }, (_, host) => fail(host)))).toEqual(
+      Array(18).fill(404),
     );
+    expect((await server.browser().get("/login/guessed")).status).toBe(404);
     // A login that succeeds uses up no attempt.
     await server.asRoot();
     await server.asRoot();

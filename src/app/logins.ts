@@ -54,5 +54,7 @@ async function logIn(
   const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]${who}`;
   if (isOk(result)) log.info(`${how} successfully. ${details}`);
   else log.error(`${how} failed. ${details}`);
-  done(null, isOk(result) && result.data);
+  // Without the database nobody can tell whether the password is right.
+  if (result.status === "UNEXPTED_ERROR") done(result);
+  else done(null, isOk(result) && result.data);
 }

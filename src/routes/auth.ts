@@ -24,6 +24,7 @@ router.post(
 /** Needs both keys of a link: the one in the address and the one that the link's browser holds. */
 router.get(
   "/login/:link",
+  loginLimiter,
   route(
     "AUTH",
     "LOGIN_BY_USERS_AUTH_LINK",
