@@ -5,7 +5,7 @@ import { isOk } from "../utils/response.ts";
 import { cookieOf } from "./frame/read.ts";
 import { type Answer, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
-import { loginLimiter } from "./loginLimiter.ts";
+import { loginLimiter } from "./users/loginLimiter.ts";
 
 const INDEX_HTML = "/index.html";
 
