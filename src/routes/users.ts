@@ -3,8 +3,9 @@ import { changeAccount, deletePicture, removePicture, storePicture } from "../co
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
-import { type BasicResponse, isOk } from "../utils/response.ts";
-import { idOf, tableRequest } from "./frame/read.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
+import { bare, pageAnswer } from "./frame/list.ts";
+import { complete, idOf, tableRequest } from "./frame/read.ts";
 import { type Answer, answerTo, because, route, withStatus } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -125,27 +126,18 @@ const sortColumns = new Map([
 router.get(
   "/users",
   route(SYSTEM_USER, "SYSTEM_USERS_GET", "failures", async ({ query, user }) => {
-    if (!query.search || !query.order) throw new Error("The search or the order of the table is missing.");
-    const { draw, ...page } = tableRequest(query, sortColumns);
-    const users = await models.User.pull(page, user?.id ?? 0);
-    if (isOk(users)) {
-      const { recordsTotal, recordsFiltered } = users.data;
-      return table({ draw, recordsTotal, recordsFiltered, data: users.data.users.map(tableRow) });
-    }
-    if (users.status === "ERROR_NOT_FOUND")
-      return table({ draw, recordsTotal: 0, recordsFiltered: 0, data: [] });
-    return {
-      key: "SYSTEM_USER_GET_ERROR",
-      details: withStatus(users),
-      reply: (response, { code, message, name }) =>
-        response.status(code).json({ message, messageCode: name }),
-    };
+    const answer = await pageAnswer(tableRequest(complete(query), sortColumns), {
+      read: (page) =>
+        attempt(async () => {
+          const { users, ...totals } = unwrap(await models.User.pull(page, user?.id ?? 0));
+          return ok("Accounts read", { ...totals, data: users.map(tableRow) });
+        }),
+      found: "SYSTEM_USER_GET_OK",
+      failed: (pulled) => ({ key: "SYSTEM_USER_GET_ERROR", details: withStatus(pulled) }),
+    });
+    return bare(answer);
   }),
 );
-
-function table(rows: object): Answer {
-  return { key: "SYSTEM_USER_GET_OK", reply: (response) => response.json(rows) };
-}
 
 function tableRow(user: UserRecord) {
   return {

@@ -77,6 +77,8 @@ export class TestServer {
         ENV_FILE: "build",
         APP_DATA_DIR: this.dataDir,
         ROOT_INITIAL_PASSWORD: ROOT_PASSWORD,
+        // Servers side by side would find each other's converters.
+        DEF_SERCH_INTEREVAL: "0",
         ...this.env,
       },
       stdio: ["ignore", "pipe", "pipe"],

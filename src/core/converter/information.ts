@@ -45,7 +45,8 @@ export async function getConverterFullInfo(
   const short = payloadOf(await line.write(smallInfoRequest));
   const shortInfo = parseConverterSmallInfo(short);
   if (isOk(shortInfo)) return shortInfo;
-  log.report(
+  // Anybody can call us. Only what is wrong with a converter that we know belongs into the journal.
+  log[serial ? "report" : "console"](
     SUB_MODULE,
     "PARSE_CONVERTER_INFO_ERROR",
     ` S/N: [${serial || "unknown"}] MESSAGE: [${info.message}] RAW: [${rawText(first.payload)}] SMALL RAW: [${rawText(short)}]`,
