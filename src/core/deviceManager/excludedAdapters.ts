@@ -1,8 +1,8 @@
 import type { Models } from "../../models/registry.ts";
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { changeSetting, setting } from "../settings.ts";
 import { deviceLog, usbLog } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
-import { setting, storeSetting } from "./setting.ts";
 import type { ListPorts } from "./usbPorts.ts";
 
 const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
@@ -34,7 +34,7 @@ export class ExcludedAdapters {
 
   loadExcludedAdapters(): void {
     try {
-      const stored: unknown = JSON.parse(String(setting(EXCLUDED_ADAPTERS_SETTING) || "[]"));
+      const stored: unknown = JSON.parse(setting(EXCLUDED_ADAPTERS_SETTING) || "[]");
       if (Array.isArray(stored)) for (const serial of stored) this.serials.add(String(serial));
       deviceLog.info(`Excluded USB adapters loaded. QTY: [${this.serials.size}]`);
     } catch (error) {
@@ -103,7 +103,7 @@ export class ExcludedAdapters {
   }
 
   private async saveExcludedAdapters(): Promise<BasicResponse> {
-    const saved = await storeSetting(EXCLUDED_ADAPTERS_SETTING, JSON.stringify([...this.serials]));
+    const saved = await changeSetting(EXCLUDED_ADAPTERS_SETTING, JSON.stringify([...this.serials]));
     if (!isOk(saved)) deviceLog.error(`Save excluded USB adapters error: ${saved.message}`);
     return saved;
   }

@@ -186,6 +186,23 @@ test("a desktop reader is left alone, after a restart too, until the list is cle
   expect(keysReported().at(-1)).toBe("CONVERTER_DEVICE_MISMATCH_CLEARED");
 });
 
+test("of several records that wait for one port the number of the converter decides", async () => {
+  const site = await start();
+  const path = await site.openSerial();
+  await manager.stop();
+  const place = { address: path, port: 230_400, connType: "SERIAL", state: "ACTIVE" };
+  await models.Converter.table.insertAll([
+    { ...place, serial: "215" },
+    { ...place, serial: "214" },
+  ]);
+  await startManager();
+  expect(members()).toMatchObject([{ deviceMismatch: { serial: "" } }, { deviceMismatch: { serial: "" } }]);
+  await manager.scanDevice();
+  await soon(() => expect(members()[1]?.isAnswering).toBe(true));
+  expect(members()).toMatchObject([{ deviceMismatch: { serial: "" } }, { deviceMismatch: null }]);
+  expect(keysReported()).toEqual([]);
+});
+
 test("behind an adapter without a number a converter is known by its own, and nothing else is judged", async () => {
   const site = await start();
   const path = await site.openSerial();
