@@ -6,7 +6,7 @@ import {
   parseControllerInfo,
   type ScanRecord,
 } from "../controllerClass.ts";
-import { exchange } from "../exchange.ts";
+import { lineRequest } from "../lineRequest.ts";
 import type { WriteResult } from "../vantelClient.ts";
 import {
   CMD_TYPE,
@@ -96,7 +96,7 @@ export function getConverterFullInfoPack(
 async function query({ header, line }: Bus, addr: number, timeout?: number): Promise<Uint8Array> {
   if (line.connState !== "CONNECTED") throw failure("ERROR", `Client in state ${line.connState}`);
   const fields = { headerByte: header, opCode: 0, addr, payload: [0, 0] };
-  const reply = await exchange(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
+  const reply = await lineRequest(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
   const { error } = reply.getDataPacket();
   if (error) throw failure("ERROR", error.desc, error);
   return reply.getDataPacketRaw();

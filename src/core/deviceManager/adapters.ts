@@ -1,10 +1,8 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import { deviceLog, log, usbLog } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
-
-const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
 
 /**
  * The serial number of a converter's USB adapter. By it a device is known on whatever port it appears; the port itself
@@ -22,9 +20,9 @@ export class UsbAdapters {
   constructor(private readonly pool: ConverterPool) {}
 
   loadExcludedAdapters(): void {
-    const stored = __SystemSettings?.values.get(EXCLUDED_ADAPTERS_SETTING)?.v;
+    const stored = setting("usb_adapters_excluded");
     try {
-      const serials: unknown = JSON.parse(String(stored || "[]"));
+      const serials: unknown = JSON.parse(stored || "[]");
       if (Array.isArray(serials)) for (const serial of serials) this.usbAdaptersExcluded.add(String(serial));
       deviceLog.info(`Excluded USB adapters loaded. QTY: [${this.usbAdaptersExcluded.size}]`);
     } catch (error) {
