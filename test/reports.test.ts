@@ -1,3 +1,4 @@
+import ExcelJS from "exceljs";
 import { beforeAll, describe, expect, test } from "vitest";
 import { EventType } from "../src/core/vantel_event_info.ts";
 import { openModels } from "../src/models/database/open.ts";
@@ -78,6 +79,8 @@ class Company {
 
 describe.each(dialects)("on %s", (dialect) => {
   let browser: Browser;
+  let server: TestServer;
+  let query: (statement: string) => Promise<unknown>;
 
   beforeAll(async () => {
     const { engine, drop } = await emptyDatabase(dialect);
@@ -107,11 +110,12 @@ describe.each(dialects)("on %s", (dialect) => {
       [THIRD_DAY]: "in 00:10, out 08:00",
     });
     await company.addPerson("Fedor", null, { [FIRST_DAY]: "in 08:00, out 16:00" });
-    await models.connection.close();
-    const server = await TestServer.start({ engine });
+    query = (statement) => models.connection.sequelize.query(statement);
+    server = await TestServer.start({ engine });
     browser = await server.asRoot();
     return async () => {
       await server.remove();
+      await models.connection.close();
       await drop();
     };
   });
@@ -153,6 +157,76 @@ describe.each(dialects)("on %s", (dialect) => {
     expect(Boris).toMatchObject({
       ...{ stricly: 27_000_000, stricklyByEntity: { [OFFICE]: 27_000_000 }, floating: 30_600_000 },
       ...{ earlyDepartures: 59_400_000, imperfections: 5_400_000, lateness: null, overhours: null },
+    });
+  });
+
+  const workbook = `/reports/xlsx/timesheet/department/0/from/${FIRST_DAY}/to/${SECOND_DAY - 1}`;
+
+  /** Each sheet with its rows. */
+  async function sheetsFor(user: Browser, choices: string): Promise<Record<string, unknown[][]>> {
+    const { status, headers, body } = await user.get(`${workbook}?${choices}`);
+    expect(status).toBe(200);
+    expect(headers.get("content-disposition")).toMatch(/filename=reports-timesheet-[\d-]+\.xlsx/);
+    const { worksheets } = await new ExcelJS.Workbook().xlsx.load(body as never);
+    const rows = (sheet: ExcelJS.Worksheet) =>
+      (sheet.getSheetValues() as unknown[][]).slice(1).map((row) => row.slice(1));
+    return Object.fromEntries(worksheets.map((sheet) => [sheet.name, rows(sheet)]));
+  }
+
+  async function userWith(role: string, lang: string): Promise<Browser> {
+    const user = server.browser();
+    await browser.send("POST", "/user", { login: role + lang, password: "secret", role, lang });
+    await user.logIn(role + lang, "secret");
+    return user;
+  }
+
+  test("of two workbooks at once each speaks the language of its user", async () => {
+    const users = [await userWith("accountant", "en"), await userWith("accountant", "ru")];
+    const choices = "zone=false&rateFlag=1&generalRate=1,019.99&lunchTime=true&selectedPersons=1,3";
+    const [english, russian] = await Promise.all(users.map((user) => sheetsFor(user, choices)));
+    expect(english).toMatchObject({
+      "Arrivals & Departures": [
+        ["FirstName LastName", "Department", "05/03/2024", "Average", "Total"],
+        ["Anna", "By day", "08:04:30 - 17:45:00", "-", "-"],
+        ["Clara", "By night", "07:30:00 - 20:15:00", "-", "-"],
+      ],
+      Strictly: [
+        expect.anything(),
+        ["Anna", "By day", "08:40:30", "08:40:30", "08:40:30"],
+        expect.anything(),
+      ],
+      "The tariff is strict": [
+        [...["FirstName LastName", "Department", "05/03/2024"], "Average", "Total", "Hourly tariff"],
+        ["Anna", "By day", 8848.41, 8848.41, 8848.41, "1019.99"],
+        expect.anything(),
+      ],
+    });
+    expect(russian?.["Приходы и уходы"]).toEqual([
+      ["ФАМИЛИЯ И.О.", "Отдел", "05.03.2024", "СРЕДНЕЕ", "ИТОГО"],
+      ["Anna", "By day", "8:04:30 - 17:45:00", "-", "-"],
+      ["Clara", "By night", "7:30:00 - 20:15:00", "-", "-"],
+    ]);
+  });
+
+  test("reports are for those who pay people, and their files for nobody", async () => {
+    const guard = await userWith("security", "en");
+    expect(await guard.get(`${workbook}?zone=false&rateFlag=0`)).toMatchObject({ status: 403 });
+    const { headers } = await browser.get(`${workbook}?zone=false&rateFlag=0`);
+    const [, name] = /filename=(.+)/.exec(headers.get("content-disposition") ?? "") ?? [];
+    expect(await browser.get(`/uploads/reports/${name}`)).toMatchObject({ status: 403 });
+  });
+
+  test("without the passes there is no report that says that nobody worked", async () => {
+    await query('ALTER TABLE "AccessGateWayEvents" RENAME TO "Lost"');
+    const timesheet = `/reports/timesheet/department/0/from/${FIRST_DAY}/to/${SECOND_DAY}`;
+    const messageCode = "REPORTS_TIMESHEET_GET_ERROR_UNEXPTED";
+    expect(await browser.send("POST", timesheet, { zone: false, rateFlag: 0 })).toMatchObject({
+      status: 500,
+      body: { messageCode },
+    });
+    expect(await browser.get(`${workbook}?zone=false&rateFlag=0`)).toMatchObject({
+      status: 500,
+      body: { messageCode: "REPORTS_TIMESHEET_GET_ERROR_EXPORT_DATA" },
     });
   });
 });

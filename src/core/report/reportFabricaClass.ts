@@ -1,6 +1,7 @@
 import { attempt, type BasicResponse, ok, unwrap } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import type { REPORT_TYPE } from "./generalType.ts";
+import type { ReportLanguage } from "./reportLanguage.ts";
 import { TimesheetWrapperClass } from "./timesheet/timesheetWrapperClass.ts";
 import { TimesheetClass, type TimesheetParams } from "./timesheetClass.ts";
 
@@ -10,6 +11,8 @@ export type ReportRequest = { type: typeof REPORT_TYPE.TIMESHEET; prms: Timeshee
 export interface ReportForms {
   /** For the screen. */
   toGeneralFormat(): BasicResponse;
+  /** As a workbook. Answers its path below the data directory. */
+  toExcel(language: ReportLanguage): Promise<string>;
 }
 
 const log = new ModuleLog("REPORT_FABRICA_CLASS");
