@@ -154,8 +154,12 @@ describe.each(dialects)("on %s", (dialect) => {
   const workbook = `/reports/xlsx/timesheet/department/0/from/${FIRST_DAY}/to/${SECOND_DAY - 1}`;
 
   /** Each sheet with its rows. */
-  async function sheetsFor(user: Browser, choices: string): Promise<Record<string, unknown[][]>> {
-    const { status, headers, body } = await user.get(`${workbook}?${choices}`);
+  async function sheetsFor(
+    user: Browser,
+    choices: string,
+    path = workbook,
+  ): Promise<Record<string, unknown[][]>> {
+    const { status, headers, body } = await user.get(`${path}?${choices}`);
     expect(status).toBe(200);
     expect(headers.get("content-disposition")).toMatch(/filename=reports-timesheet-[\d-]+\.xlsx/);
     const { worksheets } = await new ExcelJS.Workbook().xlsx.load(body as never);
@@ -197,6 +201,13 @@ describe.each(dialects)("on %s", (dialect) => {
       ["Anna", "By day", "8:04:30 - 17:45:00", "-", "-"],
       ["Clara", "By night", "7:30:00 - 20:15:00", "-", "-"],
     ]);
+  });
+
+  test("a workbook about nobody has its titles alone", async () => {
+    const path = workbook.replace("department/0", "department/99");
+    const sheets = await sheetsFor(await userWith("accountantReports", "et"), "zone=false&rateFlag=2", path);
+    expect(Object.keys(sheets)).toHaveLength(9);
+    expect(sheets.Floating).toEqual([["FirstName LastName", "Department", "05/03/2024", "Average", "Total"]]);
   });
 
   test("reports are for those who pay people, and their files for nobody", async () => {
