@@ -5,12 +5,12 @@ const forms = ["EM_MARINE", "DECIMAL", "DALLAS", "CODE"] as const;
 
 export type CardForm = (typeof forms)[number];
 
-const switches: Record<CardForm, string> = {
+const switches = {
   EM_MARINE: "display_em_marine_format",
   DECIMAL: "display_decimal_format",
   DALLAS: "display_dallas_format",
   CODE: "display_code_format",
-};
+} as const;
 
 /** All forms of a stored number, which is hexadecimal, or, as a "number", of the decimal one in a controller's journal. */
 export function getIdentifierNumberAllFormat(

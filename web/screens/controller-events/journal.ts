@@ -1,7 +1,8 @@
+import type { AccessJournalRow } from "../../../src/routes/controllerEvents.ts";
 import { find } from "../../runtime/dom.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
-import { type AccessJournalRow, EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
+import { EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
 import { PagedTable } from "../../widgets/table.ts";
 
 const LONGEST_WAIT_MS = 10_000;
