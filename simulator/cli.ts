@@ -4,6 +4,9 @@ import { parseArgs } from "node:util";
 import { execute } from "./commands.ts";
 import { mixedControllers, type Site, startSite } from "./index.ts";
 
+/** Where a server looks for one unless it is told otherwise. */
+const PROXY_PORT = 25_001;
+
 const HELP = `A simulated site: a converter with door controllers, for trying the server without hardware.
 
 npm run simulator -- [options]
@@ -11,8 +14,12 @@ npm run simulator -- [options]
   --port <port>            of the converter, 11000 unless given; 0 takes any free one
   --host <address>         to listen on, 127.0.0.1 unless given
   --controllers <n>        1 to 104, 4 unless given
+  --model <name>           of the converter: K480-WEB unless given, K480-Vantel for a serial one
+  --sn <number>            its serial number, 214 unless given; its controllers get numbers of their own, too
+  --version <text>         of its firmware, 3.0.75 unless given
   --serial                 open a serial line too
   --dial <host>:<port>     connect to a server that listens for converters
+  --proxy <key>            stand behind a proxy server, too, on port 25001 of 127.0.0.1
   --search                 answer the network search of a server on another machine
   --help                   show this
 
@@ -32,8 +39,12 @@ async function main(): Promise<void> {
       port: { type: "string", default: "11000" },
       host: { type: "string" },
       controllers: { type: "string", default: "4" },
+      model: { type: "string" },
+      sn: { type: "string", default: "214" },
+      version: { type: "string" },
       serial: { type: "boolean" },
       dial: { type: "string" },
+      proxy: { type: "string" },
       search: { type: "boolean" },
       help: { type: "boolean" },
     },
@@ -45,14 +56,19 @@ async function main(): Promise<void> {
   const [, dialHost, dialPort] = /^(.+):(\d+)$/.exec(options.dial ?? "") ?? [];
   if (options.dial !== undefined && !dialHost) throw new Error("--dial takes <host>:<port>.");
 
+  const serial = wholeNumber("--sn", options.sn, 1, 65_535);
   const site = await startSite({
     port: wholeNumber("--port", options.port, 0, 65_535),
     host: options.host ?? (options.search ? "0.0.0.0" : "127.0.0.1"),
-    controllers: mixedControllers(wholeNumber("--controllers", options.controllers, 1, 104)),
+    model: options.model,
+    serial,
+    version: options.version,
+    controllers: mixedControllers(wholeNumber("--controllers", options.controllers, 1, 104), serial),
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => process.exit());
   if (options.serial) await site.openSerial();
   if (dialHost) await site.dial(dialHost, wholeNumber("--dial", dialPort ?? "", 1, 65_535));
+  if (options.proxy) await site.openProxy(options.proxy, PROXY_PORT);
   if (options.search) await site.answerSearch();
   else site.announce();
 

@@ -66,6 +66,15 @@ const commands: Command[] = [
     show: DONE,
   }),
   define({
+    usage: "restart <controller>",
+    about: "cut its power for a moment",
+    run: (site, name = "") => {
+      controller(site, name).restart();
+      return {};
+    },
+    show: DONE,
+  }),
+  define({
     usage: "cards <controller>",
     about: "list the stored cards",
     run: (site, name = "") => ({ cards: controller(site, name).cards() }),
@@ -209,6 +218,7 @@ const EVENT_NAMES: Record<string, string> = {
   "07": "denied, out",
   "08": "opened by the server, in",
   "09": "opened by the server, out",
+  "14": "restart",
   "26": "evacuation",
   "55": "card",
 };

@@ -171,6 +171,12 @@ test("writes one record for each way into evacuation and out of it", () => {
   door.fire(false);
   expect(flags(door)).toEqual(["260901", "260000", "260303", "260002"]);
 
+  run(door, "12 01010101");
+  door.restart();
+  door.fire(true);
+  door.restart();
+  expect(flags(door).slice(4)).toEqual(["260901", "140000", "260303", "140000", "260303"]);
+
   const byMemory = make({ type: 0x27 });
   expect(run(byMemory, "12 01010101")).toBe("00");
   run(byMemory, "03 00D0010015 73");

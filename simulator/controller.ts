@@ -148,6 +148,16 @@ export class Controller {
     }, [0x0303, 0x0002]);
   }
 
+  /** It forgets that it was commanded into evacuation, and senses its fire input anew. */
+  restart(): void {
+    const isFireSensed = this.#isFireSensed;
+    this.#isFireCommanded = false;
+    this.#isFireSensed = false;
+    if (this.#hasFireByte) this.#memory.registers.writeUInt8(FIRE_OFF, FIRE);
+    this.#record(0x14, 0);
+    this.fire(isFireSensed);
+  }
+
   events(): JournalRecord[] {
     return this.#journal.list();
   }

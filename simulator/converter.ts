@@ -12,19 +12,22 @@ const FIRMWARE_OPERATION = 0xfe;
 const ADVANCED = 1;
 const LOWEST_ADDRESS = 2;
 
-export const MODEL = "K480-WEB";
-export const VERSION = "3.0.75";
-export const SERIAL = 214;
-export const SERIAL_TEXT = "00214";
+const SERIAL = 214;
+const FIRST_CONTROLLER_SERIAL = 4682;
+const MOST_CONTROLLERS = 104;
+/** Controllers have numbers of two bytes. */
+const MOST_SITES = 580;
 
-const FULL_INFO = Buffer.from(
-  `${MODEL} converter S/N:${SERIAL_TEXT}\r\nVersion ${VERSION}\r\nCurrent mode is Advanced\r\n`,
-);
 const WRONG_FRAME = Buffer.from("\x02HH\r");
 const WRONG_COMMAND = Buffer.from("\x02HJ\r");
 const UNKNOWN_CONTROLLER = Buffer.from("\x02HC\r");
 
 export interface ConverterOptions {
+  /** "K480-WEB" unless given. */
+  readonly model?: string;
+  /** 214 unless given. */
+  readonly serial?: number;
+  readonly version?: string;
   /** 1, Advanced, unless given. In any other mode it tells its name and mode and nothing else. */
   readonly mode?: number;
   readonly now?: () => number;
@@ -35,19 +38,33 @@ export interface ConverterOptions {
 /** A converter with the controllers on its bus. Whatever line a request comes in on, the answer is the same. */
 export class Converter {
   mode: number;
+  version: string;
+  readonly model: string;
+  readonly serial: number;
   readonly controllers: readonly Controller[];
   /** What a real device would not take. */
   readonly complaints: string[] = [];
 
   constructor({
+    model = "K480-WEB",
+    serial = SERIAL,
+    version = "3.0.75",
     mode = ADVANCED,
     now = () => Date.now(),
-    controllers = mixedControllers(4),
+    controllers = mixedControllers(4, serial),
   }: ConverterOptions) {
+    this.model = model;
+    this.serial = serial;
+    this.version = version;
     this.mode = mode;
     this.controllers = controllers.map(
       (options) => new Controller(options, now, (complaint) => this.complaints.push(complaint)),
     );
+  }
+
+  /** As the device itself writes it. */
+  get serialText(): string {
+    return String(this.serial).padStart(5, "0");
   }
 
   read(bytes: Buffer): Request {
@@ -64,11 +81,11 @@ export class Converter {
   /** The answer, if there is any. A refused order is not carried out. */
   answer(request: Request, isRefused: boolean): Buffer | undefined {
     if (request.command === Command.shortInfo)
-      return Buffer.from(`${MODEL} S/N:${SERIAL_TEXT},Mode:${this.mode}\r`);
+      return Buffer.from(`${this.model} S/N:${this.serialText},Mode:${this.mode}\r`);
     if (this.mode !== ADVANCED) return undefined;
     switch (request.command) {
       case Command.fullInfo:
-        return FULL_INFO;
+        return this.#introduce();
       case Command.converter:
         return isFrame(request) ? this.#describe(request) : WRONG_FRAME;
       case Command.controller:
@@ -86,6 +103,11 @@ export class Converter {
     if (!isFrame(request) || request.command !== Command.controller) return false;
     const controller = this.#listed(request.address);
     return controller !== undefined && !controller.absence && request.operation !== Operation.read;
+  }
+
+  #introduce(): Buffer {
+    const title = `${this.model} converter S/N:${this.serialText}`;
+    return Buffer.from(`${title}\r\nVersion ${this.version}\r\nCurrent mode is Advanced\r\n`);
   }
 
   /** The list of controllers, or what one of them tells of itself. */
@@ -122,8 +144,10 @@ export class Converter {
   }
 }
 
-/** As many controllers as wanted, of four kinds that take turns. */
-export function mixedControllers(count: number): ControllerOptions[] {
+/** As many controllers as wanted, of four kinds that take turns. Those of each converter have numbers of their own. */
+export function mixedControllers(count: number, converterSerial = SERIAL): ControllerOptions[] {
+  const site = (converterSerial - SERIAL + MOST_SITES) % MOST_SITES;
+  const firstSerial = FIRST_CONTROLLER_SERIAL + site * MOST_CONTROLLERS;
   const kinds = [
     { type: 0x25, cells: 512 },
     { type: 0x27, cells: 2048 },
@@ -133,7 +157,7 @@ export function mixedControllers(count: number): ControllerOptions[] {
   return Array.from({ length: count }, (_, index) => ({
     ...kinds[index % kinds.length],
     address: LOWEST_ADDRESS + index,
-    serial: 4682 + index,
+    serial: firstSerial + index,
   }));
 }
 

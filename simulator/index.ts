@@ -4,7 +4,9 @@ export type { Controller, ControllerOptions, Direction, Verdict } from "./contro
 export { mixedControllers } from "./converter.ts";
 export type { FaultKind } from "./faults.ts";
 export type { Request } from "./frame.ts";
+export type { UsbPort } from "./lines/serial.ts";
 export type { Site, SiteOptions } from "./site.ts";
+export { plugInReader, plugInStranger } from "./usbDevices.ts";
 
 /** Starts a simulated converter with its controllers, which answers on a TCP port. */
 export async function startSite(options: SiteOptions = {}): Promise<Site> {

@@ -4,7 +4,7 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { SerialPort } from "serialport";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Site, startSite } from "./index.ts";
+import { plugInReader, plugInStranger, type Site, startSite } from "./index.ts";
 import { Announcement, SearchLine } from "./lines/search.ts";
 
 let site: Site;
@@ -47,6 +47,24 @@ test("answers on a serial line, which keeps its path when it is pulled", async (
   port.close();
 });
 
+test("is listed as a USB adapter wherever it is plugged in, among devices that only look like it", async () => {
+  const usb = { vendorId: "0403", productId: "6001" };
+  const path = await site.openSerial({ adapter: "FT1" });
+  expect(site.usbPorts).toEqual([{ ...usb, path, serialNumber: "FT1" }]);
+  await site.pullSerial(path);
+  expect(site.usbPorts).toEqual([]);
+
+  const reader = await plugInReader({ path });
+  const port = await openPort(path);
+  expect(await ask(port, "I")).toContain("R-8_USB-MF-I");
+  port.close();
+  await reader.close();
+  expect(reader.port).toBeUndefined();
+  const stranger = await plugInStranger({ adapter: "FT2" });
+  expect(stranger.port).toEqual({ ...usb, path: stranger.place, serialNumber: "FT2" });
+  await stranger.close();
+});
+
 test("dials a server, and again when the connection has ended", async () => {
   const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -76,6 +94,19 @@ test("stands behind a proxy, for one client at a time", async () => {
   first.destroy();
   await expect.poll(() => ask(second, "CONN D6 KEY1")).toBe("OK");
   second.destroy();
+});
+
+test("tells the search who holds its network line, also when it has dialled", async () => {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const other = await startSite({ model: "K480-Vantel", serial: 215, version: "2.1.0" });
+  const answer = () => `K480-Vantel-SW:2.1.0 SN00215 A:${other.port} B:${other.port + 1}`;
+  expect(other.searchAnswer()).toBe(`${answer()} C:0.0.0.0 D:0.0.0.0`);
+  expect(other.controllers.map(({ serial }) => serial)).toEqual([4786, 4787, 4788, 4789]);
+  await other.dial("127.0.0.1", (server.address() as AddressInfo).port);
+  expect(other.searchAnswer()).toBe(`${answer()} C:127.0.0.1 D:0.0.0.0`);
+  await other.stop();
+  server.close();
 });
 
 test("is found by a network search, asked or unasked", async () => {

@@ -1,13 +1,13 @@
 import type { Readable, Writable } from "node:stream";
 import type { Controller } from "./controller.ts";
-import { Converter, type ConverterOptions, MODEL, SERIAL, SERIAL_TEXT, VERSION } from "./converter.ts";
+import { Converter, type ConverterOptions } from "./converter.ts";
 import { type FaultKind, Faults } from "./faults.ts";
 import type { Request } from "./frame.ts";
 import { DialLine } from "./lines/dial.ts";
 import type { Line } from "./lines/line.ts";
 import { ProxyLine } from "./lines/proxy.ts";
 import { Announcement, SearchLine } from "./lines/search.ts";
-import { SerialLine } from "./lines/serial.ts";
+import { type Adapter, SerialLine, type UsbPort } from "./lines/serial.ts";
 import { TcpLine } from "./lines/tcp.ts";
 import { isBaudRatePacket, RequestStream } from "./requestStream.ts";
 
@@ -27,7 +27,7 @@ export class Site {
   readonly #converter: Converter;
   readonly #faults = new Faults();
   readonly #tcp: TcpLine;
-  readonly #lines: Line[];
+  #lines: Line[];
   #isOnline = false;
 
   constructor({ host = "127.0.0.1", port = 0, ...options }: SiteOptions) {
@@ -76,9 +76,21 @@ export class Site {
   }
 
   /** Opens a serial line and gives its path. */
-  async openSerial(): Promise<string> {
-    const { place } = await this.#open(new SerialLine(this.#serve));
+  async openSerial(adapter?: Adapter): Promise<string> {
+    const { place } = await this.#open(new SerialLine(this.#serve, adapter));
     return place;
+  }
+
+  /** Pulls the adapter out of its port for good. It can be plugged in elsewhere. */
+  async pullSerial(path: string): Promise<void> {
+    const pulled = this.#lines.filter(({ place }) => place === path);
+    this.#lines = this.#lines.filter((line) => !pulled.includes(line));
+    await Promise.all(pulled.map((line) => line.close()));
+  }
+
+  /** What a computer lists of the serial lines. */
+  get usbPorts(): UsbPort[] {
+    return this.#lines.flatMap((line) => (line instanceof SerialLine && line.port) || []);
   }
 
   /** Connects to a server that listens for converters, and again whenever the connection has ended. */
@@ -87,19 +99,20 @@ export class Site {
   }
 
   /** Starts a proxy that holds this converter for an authorization key, and gives its port. */
-  async openProxy(key: string): Promise<number> {
-    const { port } = await this.#open(new ProxyLine(this.#serve, SERIAL.toString(16).toUpperCase(), key));
-    return port;
+  async openProxy(key: string, port = 0): Promise<number> {
+    const serial = this.#converter.serial.toString(16).toUpperCase();
+    const line = await this.#open(new ProxyLine(this.#serve, serial, key, port));
+    return line.port;
   }
 
   /** Makes the network search of a server on this machine find the converter. */
   announce(): void {
-    this.#open(new Announcement(this.#searchAnswer));
+    this.#open(new Announcement(this.searchAnswer));
   }
 
   /** Answers the network search of servers on other machines. */
   async answerSearch(): Promise<void> {
-    await this.#open(new SearchLine(this.#searchAnswer));
+    await this.#open(new SearchLine(this.searchAnswer));
   }
 
   /** Cuts every line. The controllers go on and remember everything. */
@@ -126,10 +139,12 @@ export class Site {
     return line;
   }
 
-  readonly #searchAnswer = (): string => {
+  /** How the converter introduces itself to a network search. */
+  readonly searchAnswer = (): string => {
+    const { model, serialText, version } = this.#converter;
     const nobody = "0.0.0.0";
-    const ports = `A:${this.port} B:${this.port + 1}`;
-    return `${MODEL}-SW:${VERSION} SN${SERIAL_TEXT} ${ports} C:${this.#tcp.client ?? nobody} D:${nobody}`;
+    const client = this.#lines.find((line) => line.client)?.client ?? nobody;
+    return `${model}-SW:${version} SN${serialText} A:${this.port} B:${this.port + 1} C:${client} D:${nobody}`;
   };
 
   readonly #serve = (input: Readable, output: Writable, hangUp: () => void): void => {

@@ -22,6 +22,11 @@ export class DialLine implements Line {
     return `${this.#host}:${this.#port}`;
   }
 
+  /** The server, while it is connected. */
+  get client(): string | undefined {
+    return this.#socket?.remoteAddress;
+  }
+
   /** Done after the first try, whether anybody listens there yet or not. */
   open(): Promise<void> {
     const socket = connect({ host: this.#host, port: this.#port, noDelay: true });

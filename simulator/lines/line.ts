@@ -5,6 +5,8 @@ export interface Line {
   readonly kind: string;
   /** Where the other side finds it. */
   readonly place: string;
+  /** Who uses the converter's network line in this way, if anybody does. */
+  readonly client?: string;
   open(): Promise<void>;
   /** Cuts at once. What it gives tells when the last trace is gone. */
   close(): Promise<void>;

@@ -8,18 +8,42 @@ import type { Line, Serve } from "./line.ts";
 /** Holds the terminal open for as long as this process lives. */
 const HOLD = `stty raw -echo; tty; while kill -0 ${process.pid} 2>/dev/null; do sleep 5; done`;
 
+/** What a computer tells of a port, as far as the search for converters goes by it. */
+export interface UsbPort {
+  readonly path: string;
+  readonly vendorId: string;
+  readonly productId: string;
+  readonly serialNumber?: string;
+}
+
+export interface Adapter {
+  /** Its serial number. Some adapters have none. */
+  readonly adapter?: string;
+  /** The port that it is plugged into: a new one unless given. */
+  readonly path?: string;
+}
+
 /**
  * A serial adapter: a pseudo-terminal, carried by the program `script`. A link keeps its path the same when it is
  * pulled and comes back.
  */
 export class SerialLine implements Line {
   readonly kind = "serial";
-  readonly place = join(tmpdir(), `converter-${randomUUID().slice(0, 8)}`);
+  readonly place: string;
+  readonly #adapter: string | undefined;
   readonly #serve: Serve;
   #carrier?: ChildProcess;
 
-  constructor(serve: Serve) {
+  constructor(serve: Serve, { adapter, path = newPath() }: Adapter = {}) {
     this.#serve = serve;
+    this.#adapter = adapter;
+    this.place = path;
+  }
+
+  /** A pseudo-terminal has no identity on the USB: this is the one of converters. None while it is pulled. */
+  get port(): UsbPort | undefined {
+    if (!this.#carrier) return undefined;
+    return { path: this.place, vendorId: "0403", productId: "6001", serialNumber: this.#adapter };
   }
 
   open(): Promise<void> {
@@ -71,6 +95,10 @@ export class SerialLine implements Line {
       while (!isDead(carrier) && Date.now() < deadline);
     }, 20);
   }
+}
+
+function newPath(): string {
+  return join(tmpdir(), `converter-${randomUUID().slice(0, 8)}`);
 }
 
 /** Dead, though its exit is not reported yet. */

@@ -12,6 +12,7 @@ export {
 export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./controller/fire.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { syncEventsThread } from "./controller/journal.ts";
+export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export {
   DEFAULT_MODE_PERIODS,

@@ -6,6 +6,9 @@ import { type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
+import { readMemory } from "./controller/memory.ts";
+import type { Run } from "./controllerClass.ts";
+import { laps } from "./converter/laps.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
 import type { VantelClient } from "./vantelClient.ts";
 import { ControllerTypeNum } from "./vantelTypes.ts";
@@ -137,6 +140,47 @@ onBothEngines((database) => {
     const asked = site.requests.length;
     await waitUntil(() => expect(site.requests.length).toBeGreaterThan(asked + 20));
     for (const address of [2, 3, 5]) expect(records(address)).toHaveLength(2);
+  });
+
+  test("a long run gives way to everybody else, and goes on where it was over a new connection", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const cells = Array.from({ length: 250 }, (_, index) => index * 8);
+    let isOver = false;
+    // On a slow line, where each exchange takes its time.
+    const run: Run = async ({ props }, { header, line }) => {
+      for (const cell of cells) {
+        skip(20);
+        await readMemory(props.idOnBus, header, 0xa0, 0, cell, 8, line);
+      }
+      isOver = true;
+      return ok("done");
+    };
+    vi.spyOn(laps.SYNC_CONTROLLER_SHCEDULE, "visit").mockImplementation(async (_, controller, turn) => {
+      if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
+    });
+    const sent = () =>
+      site.requests.filter(({ operation, payload }) => operation === 2 && payload?.[2] === 8);
+    const waitForCell = (cell: number) => waitUntil(() => expect(sent().length).toBeGreaterThan(cell));
+
+    await waitForCell(30);
+    expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
+    const polls = () => site.requests.filter(({ address }) => address === 5).length;
+    const before = polls();
+    await waitUntil(() => expect(polls()).toBeGreaterThan(before));
+    expect(sent().length).toBeLessThan(150);
+
+    await site.offline();
+    await site.online();
+    skip(31_000);
+    await waitForCell(150);
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
+    expect(sent().length).toBeLessThan(200);
+    converter.setInternalMode("NORMAL");
+    await waitUntil(() => expect(isOver).toBe(true));
+    const read = sent().map(({ payload }) => payload?.readUInt16BE(3));
+    expect(read.filter((cell, index) => cell !== read[index - 1])).toEqual(cells);
   });
 
   test("a lost line refuses commands at once and comes back by itself", async () => {

@@ -110,8 +110,19 @@ export class ConvertorClass {
     this.controllersManager.stop();
   }
 
+  /**
+   * Why nobody else may open, close or replace the line now: a device that loses it in the middle of an update may never
+   * start again.
+   */
+  checkLineLock(): BasicResponse<never> | undefined {
+    if (!this.firmwareUpdating) return undefined;
+    return failure("ERROR_BUSY", `Converter S/N: [${this.props.serial}] is getting new firmware`);
+  }
+
   /** Stores an operator's changes, and opens the line anew with them. */
   async updateProps(changes: ConverterChanges): Promise<BasicResponse> {
+    const locked = this.checkLineLock();
+    if (locked) return locked;
     const { id } = this.props;
     try {
       const stored = await this.services.models.Converter.updateProps(id, changes);
@@ -227,6 +238,8 @@ export class ConvertorClass {
 
   /** The operator's switch. The next ticks close the line or open it. */
   async setState(state: string): Promise<BasicResponse> {
+    const locked = this.checkLineLock();
+    if (locked) return locked;
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
@@ -266,6 +279,11 @@ export class ConvertorClass {
     if (isControllerInFire(controller))
       return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);
     return undefined;
+  }
+
+  /** Whether the converter itself is there on the open line. */
+  get isAnswering(): boolean {
+    return this.polling?.isAnswered ?? false;
   }
 
   /** What is under way on the line. A firmware update has to wait for it. */

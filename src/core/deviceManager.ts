@@ -5,16 +5,19 @@ import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts"
 import type { ControllerServices } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
+import { DialIns } from "./deviceManager/dialIns.ts";
 import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
 import { deviceLog, log } from "./deviceManager/log.ts";
 import { isSamePlace, Merge, type NewcomerProps, NOBODY } from "./deviceManager/merge.ts";
 import { ConverterPool } from "./deviceManager/pool.ts";
+import { ProxySearch } from "./deviceManager/proxySearch.ts";
+import { DeviceSearch } from "./deviceManager/search.ts";
 import type { LineType } from "./vantelTypes.ts";
 
 export type { ConverterEntry } from "./deviceManager/pool.ts";
 
-const DEF_SERCH_INTEREVAL = 5000;
-const CONNECTION_INTERVAL = 5000;
+/** How often devices are looked for; 0 leaves that out. */
+const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 
 /** Owns the converters of the running system, and holds the mode of the whole site. */
 export class VantelDeviceMangager {
@@ -26,11 +29,17 @@ export class VantelDeviceMangager {
   private mode: ConverteMode = ConverteMode.NORMAL;
   private readonly adapters = new UsbAdapters(this.converter);
   private readonly merge: Merge;
+  private readonly search: DeviceSearch;
+  private readonly dialIns: DialIns;
+  private readonly proxySearch: ProxySearch;
   private readonly turns = new Turns();
   private timers: NodeJS.Timeout[] = [];
 
   constructor(private readonly services: ControllerServices) {
     this.merge = new Merge(this.converter, this.adapters, services, () => this.mode);
+    this.search = new DeviceSearch(services, this.merge);
+    this.dialIns = new DialIns(services, this.merge);
+    this.proxySearch = new ProxySearch(services, this.converter, this.merge);
     const { AGW_FIRE_ALARM } = AGWEventGeneratorClass.EVENT_TYPES;
     services.accessGate.eventTransmiter.on(AGW_FIRE_ALARM, (alarm) => this.onFireAlarm(alarm));
   }
@@ -40,15 +49,17 @@ export class VantelDeviceMangager {
     const loaded = await this.loadConvertersDB();
     log.console("INIT", "CONVERTERS_LOAD_DB_INFO", `  STATUS: [${loaded.status}]`);
     log.console("INIT", "DEVICE_SCAN_STATUS");
-    this.timers = [
-      setInterval(() => this.scanDevice(), DEF_SERCH_INTEREVAL),
-      setInterval(() => this.connectionHandler(), CONNECTION_INTERVAL),
-    ];
+    if (DEF_SERCH_INTEREVAL > 0)
+      this.timers = [
+        setInterval(() => void this.scanDevice(), DEF_SERCH_INTEREVAL),
+        setInterval(() => void this.connectionHandler(), DEF_SERCH_INTEREVAL),
+      ];
     return ok("Init Device Manager done successfully");
   }
 
   async stop(): Promise<void> {
     for (const timer of this.timers) clearInterval(timer);
+    await Promise.all([this.search.stop(), this.dialIns.stop(), this.proxySearch.stop()]);
     await this.empty();
   }
 
@@ -62,7 +73,7 @@ export class VantelDeviceMangager {
       const converter = this.converter.workList.get(row.id);
       const isShared = serial.includes(row) && serial.filter((other) => isSamePlace(other, row)).length > 1;
       // Which of the devices is on the port now, only the search for devices can tell.
-      if (!isShared || !converter || converter.deviceMismatch) continue;
+      if (!isShared || !converter || converter.deviceMismatch || converter.checkLineLock()) continue;
       await converter.setDeviceMismatch("");
       const what = `Converters share endpoint [${row.address}]. Polling suspended until scan.`;
       deviceLog.info(`${what} S/N: [${row.serial}]`);
@@ -111,6 +122,8 @@ export class VantelDeviceMangager {
 
   async deleteConverter(id: number): Promise<BasicResponse> {
     const { workList } = this.converter;
+    const locked = workList.get(id)?.checkLineLock();
+    if (locked) return locked;
     const deleted = await this.services.models.Converter.delete(id);
     if (!isOk(deleted)) return deleted;
     await workList.get(id)?.dispose();
@@ -181,9 +194,20 @@ export class VantelDeviceMangager {
     }
   }
 
-  /* Neither is built yet: the search for devices on USB ports and the network, and the lines that converters open. */
-  private scanDevice(): void {}
-  private connectionHandler(): void {}
+  /** Looks for converters on the network and on the USB ports. */
+  scanDevice(): Promise<void> {
+    return this.search.scanDevice();
+  }
+
+  /** Sees to the lines that begin elsewhere: of converters that dial in, or that a proxy server holds. */
+  async connectionHandler(): Promise<void> {
+    try {
+      this.dialIns.tcpServerHandler();
+      await this.proxySearch.proxyHandler(this.connectionSettings.proxy.keysArr);
+    } catch (error) {
+      log.reportFault("PROXY_HANDLER", error);
+    }
+  }
 }
 
 function alreadyAssigned(): BasicResponse<never> {

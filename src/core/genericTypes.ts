@@ -26,4 +26,10 @@ export const ResultStatus = {
   ERROR_ALREADY_EXIST: "ERROR_ALREADY_EXIST",
 } as const;
 
-export type ResultStatus = keyof typeof ResultStatus | "ERROR_NOT_DELETE_USER_ROOT";
+/** Some refusals have a status of their own, by which the routes choose their message. */
+export type ResultStatus =
+  | keyof typeof ResultStatus
+  | "ERROR_NOT_DELETE_USER_ROOT"
+  | "ERROR_TIME_ALREADY_EXISTS"
+  | "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS"
+  | "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS";

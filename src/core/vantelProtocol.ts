@@ -10,12 +10,13 @@ export {
 export { parseControllersList } from "./protocol/controllersList.ts";
 export {
   type ConverterInfo,
+  deviceText,
   parseConverterFullInfo,
   parseConverterSmallInfo,
 } from "./protocol/converterInfo.ts";
 export { describePacket } from "./protocol/describePacket.ts";
 export { ErrorCodeNames, type ProtocolError } from "./protocol/errorCode.ts";
 export { type IncomingDataPack, VantelIncomingPacket } from "./protocol/incomingPacket.ts";
-export { type OutgoingDataPack, VantelOutgoingPacket } from "./protocol/outgoingPacket.ts";
+export { addressOf, type OutgoingDataPack, VantelOutgoingPacket } from "./protocol/outgoingPacket.ts";
 export { replyTo } from "./protocol/replyTo.ts";
 export { HEADER_BYTE } from "./protocol/wire.ts";

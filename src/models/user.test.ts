@@ -57,8 +57,8 @@ onBothEngines((database) => {
       ["anna", "anna password", "ERROR_INVALID_ACCESS"],
       ["nobody", "Anna password", "ERROR_NOT_FOUND"],
       ["anna\0", "Anna password", "ERROR_NOT_FOUND"],
-      ["anna", undefined, "UNEXPTED_ERROR"],
-      [{ ne: 1 }, "Anna password", "UNEXPTED_ERROR"],
+      ["anna", undefined, "ERROR_INVALID_ACCESS"],
+      [{ ne: 1 }, "Anna password", "ERROR_INVALID_ACCESS"],
     ] as [string, string, string][];
     for (const [login, password, status] of refusals)
       expect(await User.authenticate(login, password)).toMatchObject({ status });
@@ -66,7 +66,7 @@ onBothEngines((database) => {
     await User.delete(id);
     expect(await User.authenticate("anna", "Anna password")).toMatchObject({ message: "Auth decline" });
     expect(await User.checkingLogin("aNNa")).toMatchObject({ status: "ERROR_ALREADY_EXIST" });
-    expect(await User.add({ login: "anna", password: "x" })).toMatchObject({ status: "UNEXPTED_ERROR" });
+    expect(await User.add({ login: "anna", password: "x" })).toMatchObject({ status: "ERROR_ALREADY_EXIST" });
   });
 
   test("never stores or hands out a password as it was typed", async () => {
@@ -88,6 +88,31 @@ onBothEngines((database) => {
     expect(await reload(anna)).toMatchObject({ login: "anna" });
     expect(await reload({ ...anna, login: "ivan" })).toBe(false);
     await User.delete(anna.id);
+    expect(await reload(anna)).toBe(false);
+  });
+
+  test("whoever is logged in is known without the database, until the account changes", async () => {
+    const anna = await add("anna");
+    await new Promise((resolve) => void User.serializeUser(anna, resolve));
+    const read = vi.spyOn(User.table, "findById").mockRejectedValue(new Error("The database is away."));
+    expect(await reload(anna)).toMatchObject({ login: "anna", role: "security" });
+    read.mockRestore();
+
+    await User.changeInfo({ role: "hrManager" }, anna.id);
+    expect(await reload(anna)).toMatchObject({ role: "hrManager" });
+    await User.empty();
+    expect(await reload(anna)).toBe(false);
+  });
+
+  test("an account that is read beside its removal isn't kept in memory", async () => {
+    const anna = await add("anna");
+    const { findById } = User.table;
+    vi.spyOn(User.table, "findById").mockImplementationOnce(async (id) => {
+      const before = await findById.call(User.table, id);
+      await User.delete(id);
+      return before;
+    });
+    await reload(anna);
     expect(await reload(anna)).toBe(false);
   });
 

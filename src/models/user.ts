@@ -1,4 +1,4 @@
-import { Op } from "sequelize";
+import { Op, UniqueConstraintError } from "sequelize";
 import { UserRole } from "../core/userRole.ts";
 import { Log } from "../utils/logger.ts";
 import { hashPassword, passwordMatches } from "../utils/password.ts";
@@ -53,6 +53,8 @@ const builtInInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.A
 const sortable = { id: "id", login: "login", email: "email", role: "role", lang: "lang" } as const;
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
+const LOGIN_TAKEN = "Erorr user alredy exist";
+
 const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
 
 /** The people who log in. */
@@ -61,6 +63,10 @@ export class User extends ExchangeableModel<Columns> {
 
   /** The built-in administrator stays out of dumps: each installation has its own. */
   protected override readonly exchanged = { login: { [Op.ne]: builtIn.login } };
+
+  /** Those who are logged in, by id. Every request asks for its sender, also while the database is away. */
+  private readonly senders = new Map<number, UserRecord>();
+  private changes = 0;
 
   override async default(): Promise<BasicResponse<UserRecord | undefined>> {
     log.info("Init User in base");
@@ -81,11 +87,14 @@ export class User extends ExchangeableModel<Columns> {
       const state = UserState.ACTIVE;
       const created = await this.insert({ ...info, login: login?.toLowerCase(), password, state });
       return ok("Saving user successfully", created);
-    }, reduceModelResponse);
+    }, reduceAddition);
   }
 
   authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
+      // They come as somebody sent them.
+      if (typeof login !== "string" || typeof password !== "string")
+        return failure("ERROR_INVALID_ACCESS", "Auth decline");
       const user = await this.findByLogin(login);
       if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
       if (user.state !== UserState.ACTIVE || !(await passwordMatches(password, user.password)))
@@ -105,27 +114,30 @@ export class User extends ExchangeableModel<Columns> {
     }, unexpected("Catch error User.authenticate"));
   }
 
-  /** What the session keeps. */
-  serializeUser(user: UserRecord, done: Done): void {
-    done(null, withoutPassword(user));
+  /** What the session keeps. The first request may come when the database has gone, so its sender is read now. */
+  async serializeUser(user: UserRecord, done: Done): Promise<void> {
+    await this.sender(user.id).then(() => done(null, withoutPassword(user)), done);
   }
 
-  /**
-   * Every request of a session reloads its user. After a database load the same id can be somebody else, who
-   * must not inherit the session.
-   */
+  /** After a database load the same id can be somebody else, who must not inherit the session. */
   async deserializeUser(stored: Pick<UserRecord, "id" | "login">, done: Done): Promise<void> {
-    await this.table.findById(stored.id).then((user) => {
+    await this.sender(stored.id).then((user) => {
       const isSame = user?.state === UserState.ACTIVE && user.login === stored.login;
-      done(null, isSame && withoutPassword(user));
+      done(null, isSame && user);
     }, done);
+  }
+
+  /** For the load of a whole database, once its transaction has ended: until then others read the old accounts. */
+  forgetSenders(): void {
+    this.changes++;
+    this.senders.clear();
   }
 
   changeLanguage(user: Pick<UserRecord, "id">, lang: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
       const stored = await this.table.findById(user.id);
       if (!stored) return failure("ERROR_NOT_FOUND", "User not found");
-      await this.table.update({ lang }, { id: stored.id });
+      await this.change(stored.id, { lang });
       return ok("Change language successful", withoutPassword(stored));
     }, unexpected("Change language error"));
   }
@@ -152,7 +164,7 @@ export class User extends ExchangeableModel<Columns> {
       const { fullName, shortName, email, imgDist, role, lang } =
         user.id === builtIn.id ? { ...info, ...builtInInfo } : info;
       const values = { fullName, shortName, email, imgDist, role, lang };
-      const changed = await this.table.update(values, { id: user.id });
+      const changed = await this.change(user.id, values);
       if (!changed) return failure("ERROR", "Error to update data sistem user.");
       return ok("Change data user successful", withoutPassword(user));
     }, unexpected(failed));
@@ -164,7 +176,7 @@ export class User extends ExchangeableModel<Columns> {
       if (!id) return failure("ERROR_INVALID_PARAMETER", "User id is null.");
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
-      const changed = await this.table.update({ imgDist: null }, { id: user.id });
+      const changed = await this.change(user.id, { imgDist: null });
       if (!changed) return failure("ERROR", "Delete system user avatar done with error.");
       return ok("Delete system user avatar done successful", withoutPassword(user));
     }, reduceModelResponse);
@@ -173,7 +185,7 @@ export class User extends ExchangeableModel<Columns> {
   checkingLogin(login: string | undefined): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (!login) return wrongIncomingData(login);
-      if (await this.findByLogin(login)) return failure("ERROR_ALREADY_EXIST", "Erorr user alredy exist");
+      if (await this.findByLogin(login)) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
       return ok("Login is free ");
     }, reduceModelResponse);
   }
@@ -213,19 +225,24 @@ export class User extends ExchangeableModel<Columns> {
       if (user.login === builtIn.login)
         return failure("ERROR_NOT_DELETE_USER_ROOT", "You can not delete user Root.");
       const removal = { state: UserState.REMOVED, deletedDate: Date.now() };
-      const changed = await this.table.update(removal, { id: user.id });
+      const changed = await this.change(user.id, removal);
       await this.models.UsersAuthLinks.delete(user.id);
       if (!changed) return failure("ERROR", "Delete system user done with errors.");
       return ok("Delete system user done successfuly.", changed);
     }, reduceModelResponse);
   }
 
+  /** Leaves the memory of those who are logged in alone: no request asks for the time of its sender's login. */
   updateLastAuthorization(id: number | undefined): Promise<BasicResponse<number>> {
     return attempt(async () => {
       if (!id) return wrongIncomingData(id);
       const changed = await this.table.update({ lastAuthorization: Date.now() }, { id });
       return changed ? ok("OK", changed) : failure("ERROR", "Last authorization is not updated.");
     }, reduceModelResponse);
+  }
+
+  protected override async deleteAll(): Promise<number> {
+    return super.deleteAll().finally(() => this.forgetSenders());
   }
 
   /** Password hashes come as they were exported, so that everybody logs in as before. */
@@ -236,6 +253,28 @@ export class User extends ExchangeableModel<Columns> {
         return name && name.toLowerCase() !== builtIn.login;
       }),
     );
+  }
+
+  private async sender(id: number): Promise<UserRecord | undefined> {
+    const { changes } = this;
+    const known = this.senders.get(id);
+    if (known) return known;
+    const user = await this.table.findById(id);
+    if (!user) return undefined;
+    const sender = Object.freeze(withoutPassword(user));
+    // What was read beside a change may be older than it.
+    if (changes === this.changes) this.senders.set(id, sender);
+    return sender;
+  }
+
+  private async change(id: number, values: Partial<UserRow>): Promise<number> {
+    try {
+      return await this.table.update(values, { id });
+    } finally {
+      // Also after a failure: the change may be stored all the same.
+      this.changes++;
+      this.senders.delete(id);
+    }
   }
 
   private async insert({ password, ...user }: Parameters<typeof this.table.insert>[0]): Promise<UserRecord> {
@@ -270,7 +309,7 @@ export class User extends ExchangeableModel<Columns> {
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
       const password = await hashPassword(await choose(user.password));
-      await this.table.update({ password }, { id: user.id });
+      await this.change(user.id, { password });
       return ok("Change password successful", withoutPassword(user));
     }, unexpected("Change password error"));
   }
@@ -278,6 +317,11 @@ export class User extends ExchangeableModel<Columns> {
 
 function withoutPassword({ password, ...user }: UserRecord & { password?: string }): UserRecord {
   return user;
+}
+
+function reduceAddition(caught: unknown): BasicResponse<never> {
+  if (caught instanceof UniqueConstraintError) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
+  return reduceModelResponse(caught);
 }
 
 function unexpected(message: string) {

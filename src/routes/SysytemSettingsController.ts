@@ -1,7 +1,7 @@
 import { isOk } from "../utils/response.ts";
-import { hasBody } from "./read.ts";
-import { route, withStatus } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { hasBody } from "./frame/read.ts";
+import { route, withStatus } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 

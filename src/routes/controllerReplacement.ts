@@ -3,10 +3,10 @@ import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
-import { addController, deleteController } from "./devices/membership.ts";
-import { isEmpty, wholeNumber } from "./read.ts";
-import { answerTo, labelled, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { addController, deleteController, foundDevice } from "./devices/membership.ts";
+import { recordOf, whole } from "./frame/fields.ts";
+import { answerTo, labelled, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 
@@ -14,8 +14,8 @@ export const router = createRouter();
 router.put(
   "/controller/:id/replace",
   route("CONTROLLER_ROUTE", "CONTROLLER_REPLACE", "always", async (request) => {
-    const id = wholeNumber(request.params.id);
-    if (id === undefined || isEmpty(request.body)) return { key: "CONTROLLER_REPLACE_ERROR_INVALID_DATA" };
+    const { id } = recordOf(request.params, { id: whole }, "CONTROLLER_REPLACE_ERROR_INVALID_DATA");
+    const device = recordOf(request.body, foundDevice, "CONTROLLER_REPLACE_ERROR_INVALID_DATA");
     const old = await models.Controller.getProps(id);
     if (!isOk(old)) {
       const about = { "CONTROLLER ID": id };
@@ -29,8 +29,7 @@ router.put(
 
     const { name, desc, inverseDirection, utcTimeZoneId, entityId } = old.data;
     const door = { name, desc, inverseDirection, utcTimeZoneId, entityId };
-    const { idOnBus, type, serial, state } = request.body;
-    const added = await addController(request, converter, { idOnBus, type, serial, state, ...door });
+    const added = await addController(request, converter, { ...device, ...door });
     const { isNew } = added;
     if (!isOk(added)) {
       const reason = labelled({ MESSAGE: added.message });

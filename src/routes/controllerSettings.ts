@@ -1,19 +1,58 @@
-import type { Request } from "express";
 import {
   type Controller,
   getModeTimeZones,
   switchModes,
   updateModeTimeZones,
 } from "../core/controllerClass.ts";
-import type { ModePeriod } from "../models/modePeriods.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
-import { controllerRow } from "./devices/controllerRow.ts";
+import { listedController } from "./devices/listedController.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
-import { isEmpty, wholeNumber } from "./read.ts";
-import { labelled, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import {
+  decimal,
+  type Field,
+  flag,
+  listOf,
+  optional,
+  orNull,
+  part,
+  recordOf,
+  text,
+  whole,
+} from "./frame/fields.ts";
+import { isEmpty } from "./frame/read.ts";
+import { labelled, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
+
+/** A row that nobody has changed there has the block mode with its name. */
+const blockMode: Field<number> = (sent) =>
+  whole(typeof sent === "object" && sent !== null && "code" in sent ? sent.code : sent);
+
+const modes = {
+  blockMode: optional(orNull(blockMode)),
+  securMode: optional(orNull(flag)),
+  fireMode: optional(orNull(flag)),
+};
+
+const settings = {
+  name: optional(text),
+  desc: optional(orNull(text)),
+  utcTimeZoneId: optional(whole),
+  isInverseDirection: optional(flag),
+  activeGeneralTime: optional(flag),
+  lockTimeParams: part({ lockOpenTime: decimal, waitForOpenTime: decimal, waitForLoseTime: decimal }),
+  modes: optional(part(modes)),
+};
+
+const modePeriod = part({
+  number: whole,
+  days: whole,
+  from: whole,
+  to: whole,
+  active: flag,
+  mode: whole,
+});
 
 export const router = createRouter();
 
@@ -24,19 +63,17 @@ router.put(
       request,
       unlessInFire(async ({ id, converter, controller }) => {
         const { lockTimeParams, ...body } = request.body;
-        const { lockOpenTime, waitForOpenTime, waitForLoseTime } = lockTimeParams;
-        const times = { lockOpenTime, waitForOpenTime, waitForLoseTime };
+        const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
+        const { lockTimeParams: times, modes = {}, ...props } = sent;
         const timed = await converter.commands.setLockParams(id, times);
-        const modes = modesOf(body.modes ?? {});
         const switched = await converter.commands.setMode(id, modes);
         journal({
           key: isOk(switched) ? "BLOCKMODE_CHANGE_OK" : "BLOCKMODE_CHANGE_ERROR",
           details: labelled({ "CONTROLLER ID": id }),
         });
 
-        const { name, desc, utcTimeZoneId, isInverseDirection: inverseDirection, activeGeneralTime } = body;
-        const zone = { utcTimeZoneId: wholeNumber(utcTimeZoneId), activeGeneralTime };
-        const saved = await controller.props.set({ name, desc, inverseDirection, ...zone }, modes);
+        const { isInverseDirection: inverseDirection, ...columns } = props;
+        const saved = await controller.props.set({ ...columns, inverseDirection }, modes);
         if (!isOk(saved)) throw saved;
         return {
           key: "CONTROLLER_PARAMS_UPDATE_OK",
@@ -49,11 +86,6 @@ router.put(
     ),
   ),
 );
-
-/** A row that nobody has changed there has the block mode with its name. */
-function modesOf({ blockMode, securMode, fireMode }: Request["body"]) {
-  return { blockMode: blockMode?.code ?? blockMode, securMode, fireMode };
-}
 
 router.get(
   "/controller/:id/params",
@@ -69,7 +101,7 @@ router.get(
           key: "CONTROLLER_GET_OK",
           details: labelled({ "CONTROLLER S/N": props.serial }),
           data: {
-            ...controllerRow(converter, controller),
+            ...listedController(converter, controller),
             flags: info.flags,
             subFlags: info.subFlags,
             isSync: status === "ONLINE",
@@ -99,7 +131,11 @@ router.put(
     onController(
       request,
       unlessInFire(async ({ id, controller }) => {
-        const periods = Object.values<ModePeriod>(request.body);
+        const { periods } = recordOf(
+          { periods: request.body },
+          { periods: listOf(modePeriod) },
+          "UPDATE_MODE_TIME_ZONES_ERROR",
+        );
         const updated = await updateModeTimeZones(controller, periods);
         const about = { "CONTROLLER ID": id };
         if (isOk(updated)) return { key: "UPDATE_MODE_TIME_ZONES_OK", details: labelled(about) };
@@ -142,9 +178,10 @@ router.put(
     onSwitchedController(
       request,
       unlessInFire(async ({ controller }) => {
-        const modes = isEmpty(request.body) ? undefined : modesOf(request.body);
-        if (!isOk(await switchModes(controller, modes))) return { key: "CONTROLLER_SWITCH_MODE_ERROR" };
-        const about = { "CONTROLLER S/N": controller.props.serial, MODES: JSON.stringify(modes) };
+        const sent = recordOf(request.body, modes, "CONTROLLER_SWITCH_MODE_ERROR");
+        if (isEmpty(sent) || !isOk(await switchModes(controller, sent)))
+          return { key: "CONTROLLER_SWITCH_MODE_ERROR" };
+        const about = { "CONTROLLER S/N": controller.props.serial, MODES: JSON.stringify(sent) };
         return { key: "CONTROLLER_SWITCH_MODE_OK", details: labelled(about) };
       }),
     ),

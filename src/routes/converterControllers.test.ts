@@ -88,7 +88,7 @@ test.each([
   ["/converter/1/controller/1/door", 500, "CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_BUSY"],
   ["/converter/2/controller/1/door", 500, "CONTROLLER_CONVERTER_OPEN_DOOR_ERROR_DISACTIVE"],
   ["/converter/9/controller", 404, "CONVETER_GET_ERROR_NOT_FOUND"],
-  ["/converter/1/controller", 500, "UNEXPTED_ERROR"],
+  ["/converter/1/controller", 500, "CONTROLLER_CONVERTER_ADD_ERROR_INVALID_DATA"],
 ])("POST %s answers %i %s", async (path, status, messageCode) => {
   api.journal.length = 0;
   expect(await api.send("POST", path, { direction: 0 })).toMatchObject({ status, messageCode });

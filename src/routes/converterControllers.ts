@@ -1,34 +1,45 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
-import { __SystemSettings } from "../core/global.ts";
+import { setting } from "../core/settings.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
-import { addController, deleteController } from "./devices/membership.ts";
-import { idOf, wholeNumber } from "./read.ts";
-import { answerTo, labelled, reasonOf, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { addController, deleteController, foundDevice } from "./devices/membership.ts";
+import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import { idOf, wholeNumber } from "./frame/read.ts";
+import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
+
+/** As it is listed by the converter that found it. */
+const newController = {
+  ...foundDevice,
+  converter: part({ id: whole }),
+  name: optional(orNull(text)),
+  desc: optional(orNull(text)),
+  inverseDirection: optional(flag),
+  utcTimeZoneId: optional(orNull(whole)),
+};
 
 export const router = createRouter();
 
 router.post(
   "/converter/:id/controller",
   route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_ADD", "always", async (request) => {
-    const { body, params } = request;
-    const isCleared = __SystemSettings.values.get("controller_auto_clear_after_add")?.v === true;
+    const { params } = request;
+    const isCleared = setting("controller_auto_clear_after_add") === true;
     const converter = pooledConverter(request, params.id);
     if (!converter)
       return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": params.id }) };
-    const finder = pooledConverter(request, body.converter.id);
-    const found = [...(finder?.controllersManager.listMap.values() ?? [])].find(
-      ({ props }) => String(props.serial) === String(body.serial),
-    );
-    if (!found?.info.flags) throw new Error(`The passport of controller [${body.serial}] isn't known`);
+    const row = recordOf(request.body, newController, "CONTROLLER_CONVERTER_ADD_ERROR_INVALID_DATA");
+    const { converter: finder, ...fields } = row;
+    const { serial } = fields;
+    const listed = pooledConverter(request, finder.id)?.controllersManager.listMap.values() ?? [];
+    const found = [...listed].find(({ props }) => String(props.serial) === String(serial));
+    if (!found?.info.flags) throw new Error(`The passport of controller [${serial}] isn't known`);
 
-    const { idOnBus, type, serial, name, desc, state, inverseDirection, utcTimeZoneId } = body;
     const added = await addController(request, converter, {
-      ...{ idOnBus, type, serial, name, desc, state, inverseDirection, utcTimeZoneId },
+      ...fields,
       modePeriods: found.info.subFlags?.hasBlockMode ? DEFAULT_MODE_PERIODS : undefined,
     });
     const { isNew } = added;

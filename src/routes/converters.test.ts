@@ -48,6 +48,16 @@ test("a typed-in converter is stored with the fields that it may have", async ()
   expect(JSON.stringify(lists)).not.toContain("SECRET");
 });
 
+test.each([
+  { line: { ...line, type: "CARRIER PIGEON" } },
+  { line: { ...line, address: ["127.0.0.1"] } },
+  { line: undefined },
+  { info: "K480" },
+])("a body with %o is refused", async (fields) => {
+  expect(await add(fields)).toMatchObject({ status: 500, messageCode: "CONVERTER_ADD_ERROR_INVALID_DATA" });
+  expect(await stored()).toEqual([]);
+});
+
 test.each([0, 65_536, "80a", -1, 1.5, null])("the port %s is refused", async (port) => {
   const refused = await add({ line: { ...line, port } });
   expect(refused).toMatchObject({ status: 500, messageCode: "CONVERTER_ADD_ERROR" });
@@ -109,6 +119,23 @@ test("a converter is switched off and on", async () => {
   expect(await switchTo("on")).toBe("CONVERTER_STATE_SET_ERROR");
   expect(await switchTo()).toBe("CONVERTER_STATE_SET_ERROR_INVALID_DATA");
   expect(await api.send("POST", "/converter/999/state", { state: "ACTIVE" })).toMatchObject({ status: 404 });
+});
+
+test("nobody takes the line away from a converter that gets new firmware", async () => {
+  const { id } = (await add()).data;
+  const converter = manager.converter.workList.get(id);
+  if (!converter) throw new Error("no converter");
+  converter.firmwareUpdating = true;
+  const moved = { info: {}, line: { ...line, port: 10 } };
+  for (const refused of [
+    await api.send("PUT", `/converter/${id}`, moved),
+    await api.send("PUT", `/converter/${id}/replace`, moved),
+    await api.send("POST", `/converter/${id}/state`, { state: "DISACTIVE" }),
+    await api.send("DELETE", `/converter/${id}`),
+  ])
+    expect(refused.message).toContain("STATUS: [ERROR_BUSY]");
+  expect(await stored()).toMatchObject([{ id, port: line.port, state: "ACTIVE" }]);
+  converter.firmwareUpdating = false;
 });
 
 test("deleting a converter that isn't stored says so", async () => {

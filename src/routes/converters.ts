@@ -6,12 +6,21 @@ import type { MessageKey } from "../core/systemLogMessage.ts";
 import { ConverterState, LineType } from "../core/vantelTypes.ts";
 import { models } from "../models/index.ts";
 import { type BasicResponse, failure, isOk } from "../utils/response.ts";
-import { creationRecord, isProxyKey, isReachable, portOf, withoutKeys } from "./devices/converterBody.ts";
+import {
+  converterBody,
+  converterChanges,
+  creationRecord,
+  isProxyKey,
+  isReachable,
+  portOf,
+  withoutKeys,
+} from "./devices/converterBody.ts";
 import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
-import { memoryTable } from "./memoryTable.ts";
-import { idOf, isEmpty, wholeNumber } from "./read.ts";
-import { answerTo, labelled, reasonOf, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { recordOf, text, whole } from "./frame/fields.ts";
+import { memoryTable } from "./frame/memoryTable.ts";
+import { idOf } from "./frame/read.ts";
+import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 
@@ -80,17 +89,16 @@ router.get(
 router.post(
   "/converter",
   route(CONVERTER_ROUTE, "CONVERTER_ADD", "always", async (request) => {
-    const { body } = request;
-    if (isEmpty(body)) return { key: "CONVERTER_ADD_ERROR_INVALID_DATA" };
-    const data = withoutKeys(body);
+    const body = recordOf(request.body, converterBody, "CONVERTER_ADD_ERROR_INVALID_DATA");
+    const data = withoutKeys(request.body);
     const { type, address, port, authorizationKey } = body.line;
     if (type === LineType.PROXY && address === "error" && port === "error")
       return { key: registerKey(request, authorizationKey), data };
-    const fields = creationRecord(request);
+    const fields = creationRecord(request, body);
     if (!isReachable(fields)) return { key: "CONVERTER_ADD_ERROR_INVALID_DATA", data };
 
     const added = await deviceManager(request).createConverter(fields);
-    const serial = { "CONVERTER S/N": body.info.serial };
+    const serial = { "CONVERTER S/N": body.info?.serial };
     if (isOk(added))
       return {
         key: "CONVERTER_ADD_OK",
@@ -126,9 +134,8 @@ router.put(
   "/converter/:id",
   route(CONVERTER_ROUTE, "CONVERTER_UPDATE", "always", async (request) => {
     const { body, params } = request;
-    if (isEmpty(body)) return { key: "CONVERTER_UPDATE_ERROR_INVALID_DATA" };
-    const { name, desc, line } = body;
-    const place = line.type === LineType.PROXY ? {} : { address: line.address, port: portOf(line) };
+    const { name, desc, line } = recordOf(body, converterChanges, "CONVERTER_UPDATE_ERROR_INVALID_DATA");
+    const place = line.type === LineType.PROXY ? {} : { address: line.address ?? "", port: portOf(line) };
     const changes = { name, desc, connType: line.type, ...place };
     const updated = await deviceManager(request).updateConverter(idOf(params.id), changes);
     const id = { "CONVERTER ID": params.id };
@@ -140,15 +147,18 @@ router.put(
 router.put(
   "/converter/:id/replace",
   route(CONVERTER_ROUTE, "CONTROLLER_REPLACE", "always", async (request) => {
-    const id = wholeNumber(request.params.id);
-    if (id === undefined || isEmpty(request.body)) return { key: "CONVERTER_REPLACE_ERROR_INVALID_DATA" };
+    const { id } = recordOf(request.params, { id: whole }, "CONVERTER_REPLACE_ERROR_INVALID_DATA");
+    const body = recordOf(request.body, converterBody, "CONVERTER_REPLACE_ERROR_INVALID_DATA");
     const old = await models.Converter.getProps(id);
     if (!isOk(old))
       return {
         key: "CONVETER_GET_ERROR_NOT_FOUND",
         details: labelled({ "CONVERTER ID": id, ...reasonOf(old) }),
       };
-    const fields = creationRecord(request, old.data);
+    const locked = pooledConverter(request, id)?.checkLineLock();
+    if (locked) return { key: "CONVERTER_REPLACE_ERROR", details: labelled(reasonOf(locked)) };
+    const { name, desc } = old.data;
+    const fields = creationRecord(request, { ...body, name, desc });
     if (!isReachable(fields)) return { key: "CONVERTER_REPLACE_ERROR_INVALID_DATA" };
     const created = await deviceManager(request).createConverter(fields, { restore: false });
     if (!isOk(created))
@@ -186,8 +196,7 @@ async function takeOut(request: Request, id: number): Promise<BasicResponse> {
 router.post(
   "/converter/:id/state",
   route(CONVERTER_ROUTE, "CONVERTER_STATE_SET", "always", async (request) => {
-    const { state } = request.body;
-    if (!state) return { key: "CONVERTER_STATE_SET_ERROR_INVALID_DATA" };
+    const { state } = recordOf(request.body, { state: text }, "CONVERTER_STATE_SET_ERROR_INVALID_DATA");
     const converter = pooledConverter(request, request.params.id);
     if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
     const set = await converter.setState(state);
@@ -216,8 +225,9 @@ router.delete(
 router.post(
   "/converter/default",
   route(CONVERTER_ROUTE, "CONVERTER_FILL_DEFAULT", "always", async ({ body }) => {
-    const { ip, port, qty } = body;
-    const filled = await models.Converter.fillDefault(ip, wholeNumber(port), wholeNumber(qty));
+    const converters = { ip: text, port: whole, qty: whole };
+    const { ip, port, qty } = recordOf(body, converters, "CONVERTER_DEFAULT_SET_ERROR");
+    const filled = await models.Converter.fillDefault(ip, port, qty);
     return answerTo(filled, { OK: "CONVERTER_DEFAULT_SET_OK" }, [
       "CONVERTER_DEFAULT_SET_ERROR",
       labelled(reasonOf(filled)),

@@ -3,7 +3,7 @@ import { extname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import type { Router } from "express";
 import { Log } from "../utils/logger.ts";
-import { createRouter } from "./router.ts";
+import { createRouter } from "./frame/router.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 const self = fileURLToPath(import.meta.url);

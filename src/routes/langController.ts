@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 
@@ -11,7 +11,8 @@ router.get(
 
 router.get(
   "/langs/:langName",
-  route("LANG", "LANG_GET", "failures", ({ lang, params }, { response }) => {
+  // Anybody may ask: rows about languages that aren't there could push the others out of the journal.
+  route("LANG", "LANG_GET", "exceptions", ({ lang, params }, { response }) => {
     const pack = lang.get(String(params.langName));
     if (!pack) return { key: "LANG_GET_ERROR_NOT_FOUND" };
     // The envelope carries the time, so that it alone would never let a browser keep the pack.

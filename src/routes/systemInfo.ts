@@ -1,8 +1,8 @@
 import { buildSnapshot, sendTelemetry, sysInfoSnapshot } from "../core/systemInfo.ts";
 import { Log } from "../utils/logger.ts";
 import { isOk } from "../utils/response.ts";
-import { route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 const log = new Log("SYSTEM_INFO", process.env.SYSTEM_INFO_LOG_LEVEL);
 

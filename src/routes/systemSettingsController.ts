@@ -1,7 +1,7 @@
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { route, withStatus } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { route, withStatus } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 

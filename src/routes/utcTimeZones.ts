@@ -1,6 +1,6 @@
 import { models } from "../models/index.ts";
-import { type Answer, route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { type Answer, route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 

@@ -1,6 +1,6 @@
 import { APP_VERSION } from "../core/global.ts";
-import { route } from "./route.ts";
-import { createRouter } from "./router.ts";
+import { route } from "./frame/route.ts";
+import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 

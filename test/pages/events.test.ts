@@ -242,7 +242,9 @@ describe("the filter", () => {
     await page.getByLabel("From", { exact: true }).fill("");
     await page.getByRole("button", { name: "Apply" }).click();
     await page.getByText("Mandatory fields are not filled").waitFor();
-    expect(await page.getByLabel("From", { exact: true }).getAttribute("aria-invalid")).toBe("true");
+    expect(await page.getByRole("textbox", { name: "From", exact: true }).getAttribute("aria-invalid")).toBe(
+      "true",
+    );
     await page.context().close();
   });
 });

@@ -7,6 +7,7 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
+import { withNumbers } from "../runtime/text.ts";
 import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
@@ -15,7 +16,6 @@ import {
   type TableReply,
   type TableView,
   tableAddress,
-  withNumbers,
 } from "./tableRequest.ts";
 
 const TIMEOUT_MS = 30_000;

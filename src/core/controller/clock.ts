@@ -19,7 +19,8 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
   const { info, props } = controller;
   return attempt(
     async () => {
-      await props.timeZoneCheck();
+      // The line doesn't wait for the database. A new zone is known by the next visit.
+      log.watch(SUB_MODULE, props.timeZoneCheck());
       if (!info.flags) return failure("ERROR_NOT_READY", "Flags not init");
       const { GMTOffset, id } = props.utcTimeZone;
       if (GMTOffset === undefined) {

@@ -225,7 +225,8 @@ onBothEngines((database) => {
       expect((await syncModeTimeZones(controller, bus))?.status).toBe("ERROR_INVALID_PARAMETER");
       await syncModeTimeZones(controller, bus);
       expect(zones()).toBe("7f0000235900009c".repeat(2));
-      expect(await models.ModePeriods.getById(controller.props.id)).toMatchObject({ status: "OK" });
+      const stored = () => models.ModePeriods.getById(controller.props.id);
+      await vi.waitFor(async () => expect(await stored()).toMatchObject({ status: "OK" }));
 
       const night = { number: 1, active: true, days: 127, from: 22 * HOUR, to: 6 * HOUR, mode: 1 };
       const off = { number: 2, active: false, days: 0, from: 0, to: 0, mode: 0 };

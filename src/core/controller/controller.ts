@@ -5,6 +5,7 @@ import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
+import { Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import {
@@ -55,6 +56,8 @@ export class Controller {
     stamp: number;
     iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
   };
+  /** What goes on at each visit where it was. */
+  readonly runs = new Runs(this);
   /** A long operation, shown to operators. */
   busy: BusyMark | null = null;
   /** The key of the last error reported, empty once it is over. */
@@ -70,6 +73,8 @@ export class Controller {
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   lastFireCmdStamp = 0;
+  /** It has restarted, and with that forgotten any evacuation. Whoever tells it again clears this. */
+  hasRestarted = false;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
@@ -121,15 +126,20 @@ export class Controller {
   }
 
   /**
-   * Begins anew with the row as it is now, after the line was lost: off the bus until a scan finds it again. Whatever
-   * waits to be written outlives this, and so does an evacuation.
+   * The line was lost: it is off the bus until a scan finds it again. Whatever waits to be written outlives this, and
+   * so does an evacuation.
    */
-  renew(row: ControllerRow): void {
-    const { modePeriods, eventQty, utcTimeZone } = this.props;
-    const fields = { ...row, idOnBus: null, inSystem: true, modePeriods, eventQty };
-    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
+  leaveBus(): void {
+    this.props.idOnBus = null;
     this.status = firstStatus(this.props);
-    this.info = firstInfo(this.props);
+    this.info = { readEventPointer: this.info.readEventPointer };
+  }
+
+  /** Takes over the row as it is now. */
+  renew(row: ControllerRow): void {
+    const { idOnBus, modePeriods, eventQty, utcTimeZone } = this.props;
+    const fields = { ...row, idOnBus, inSystem: true, modePeriods, eventQty };
+    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 

@@ -78,10 +78,15 @@ async function setSecurityMode(controller: Controller, { header, line }: Bus, is
   const result = await registers.setSecurModeState(controller.props.idOnBus, header, isOn, line);
   if (isOk(result)) return result;
   log.report("MODE_SET", "SECURITYMODE_CHANGE_ERROR", ` [${result.message}]`);
-  const restored = await controller.props.updateModes({ securMode: controller.modes.security });
+  // The line doesn't wait for the database.
+  log.watch("MODE_SET", restoreSecurityMode(controller));
+  return result;
+}
+
+async function restoreSecurityMode({ modes, props }: Controller): Promise<void> {
+  const restored = await props.updateModes({ securMode: modes.security });
   if (isOk(restored)) log.console("MODE_SET", "SECURITYMODE_RESET_OK");
   else log.report("MODE_SET", "SECURITYMODE_RESET_ERROR", ` [${restored.message}]`);
-  return result;
 }
 
 /** Stores modes without sending anything. */

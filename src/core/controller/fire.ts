@@ -69,6 +69,14 @@ export function handleFireEvent(
   }
 }
 
+/** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
+export function handleRestart(controller: Controller): void {
+  controller.fireState = 0;
+  controller.modes.update({ fireMode: false });
+  controller.lastFireCmdStamp = 0;
+  controller.hasRestarted = true;
+}
+
 /** Commands a controller into evacuation until it confirms, or once out of it. */
 export function syncFireModeTask(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { props } = controller;

@@ -198,6 +198,14 @@ onBothEngines((database) => {
     expect(controller.fireState).toBe(1);
   });
 
+  test("a controller that has restarted is out of evacuation, and has to be told again", async () => {
+    await open();
+    site.controller(DOOR).fire(true);
+    record("14 0000 at 11");
+    await read();
+    expect(controller).toMatchObject({ fireState: 0, hasRestarted: true });
+  });
+
   describe("what can't be stored", () => {
     test("is read again, and handed on once", async () => {
       await open();
@@ -312,20 +320,6 @@ onBothEngines((database) => {
       const before = site.requests.length;
       expect(await read()).toMatchObject({ status: "ERROR_NOT_READY" });
       expect(site.requests.length - before).toBe(1);
-    });
-
-    test("moves on visit by visit, since others need the line too", async () => {
-      await open({ cells: 1024 });
-      record(...Array.from({ length: 700 }, () => "0C 0000 at 10"));
-      // A slow line: each exchange takes a tenth of a second.
-      vi.spyOn(Date, "now").mockImplementation(() => now + site.requests.length * 100);
-      const visits: unknown[] = [];
-      while (controller.info.writeEventPointer === undefined) {
-        await read();
-        visits.push(controller.busy && [controller.busy.progress, controller.busy.total]);
-      }
-      expect(visits).toEqual([[240, 700], [480, 700], null]);
-      expect(await journal()).toHaveLength(700);
     });
 
     test("isn't sought in what a clear has left empty", async () => {

@@ -1,5 +1,5 @@
 import { type BasicResponse, failure, isOk, unwrap } from "../../utils/response.ts";
-import { nowText, timeDiff } from "../helpers.ts";
+import { nowText } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { EVENT_SIZE, normalizeEventReadPointer, planEventReadSegments } from "./eventRing.ts";
 import { preapareAndPushEvents } from "./journalEvents.ts";
@@ -13,15 +13,12 @@ import {
   readPointer,
   writeEventReadPointer,
 } from "./registers.ts";
-import type { Bus, BusyMark, Controller } from "./types.ts";
+import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_EVENT_THREAD";
 
 /** A read of so many records shows as a long operation. */
 const LONG_EVENT_READ_CELLS = 600;
-
-/** In milliseconds. The other doors of the bus, operators and above all an evacuation need the line, too. */
-const LONGEST_VISIT = 1000;
 
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
@@ -46,7 +43,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
     else console.error(String(last));
     const isComplete = await readNewEvents(controller, bus, pointers.data);
     const counted = await countCards(controller, bus);
-    // Until all is read, the next visit goes on.
+    // Until all is read, the next run goes on.
     if (isComplete) controller.info.writeEventPointer = writeEventPointer;
     return counted;
   } catch (error) {
@@ -67,13 +64,9 @@ async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPo
   let start = startOf(controller, from, pointers, area);
   const left = () => ((end - start + area) % area) / EVENT_SIZE;
   if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
-  const begin = Date.now();
-  const busy = markLongRead(controller, left());
-  let isPaused = false;
+  const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
   try {
     while (left() > 0) {
-      isPaused = timeDiff(Date.now(), begin, LONGEST_VISIT);
-      if (isPaused) return false;
       const read = await controllerReadEvents(controller, bus, planEventReadSegments(start, end, area));
       if (!isOk(read)) {
         const details = ` STATUS: [${read.status}] SERIAL: [${controller.props.serial}]`;
@@ -87,14 +80,8 @@ async function readNewEvents(controller: Controller, bus: Bus, pointers: EventPo
     }
     return true;
   } finally {
-    if (!isPaused) controller.endBusy(busy);
+    controller.endBusy(busy);
   }
-}
-
-/** The mark of a read that takes several visits stays in between. */
-function markLongRead(controller: Controller, records: number): BusyMark | null {
-  if (controller.busy?.operation === "READ_EVENTS") return controller.busy;
-  return records >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", records) : null;
 }
 
 /** Only a controller that was never read tells itself where to begin. */

@@ -6,7 +6,7 @@ import { type ControllerEvent, EventSource, EventType } from "../vantel_event_in
 import { cardSize, isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
 import { fixFutureEventTime } from "./eventRing.ts";
-import { handleFireEvent } from "./fire.ts";
+import { handleFireEvent, handleRestart } from "./fire.ts";
 import { log } from "./log.ts";
 import { CARDS_BASE_ADDRESS, readMemory, SETTINGS_BLOCK } from "./memory.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -80,6 +80,7 @@ export async function preapareAndPushEvents(
   // People may be in danger: their doors don't wait for the cards to be looked up.
   for (const { type, flags, epochTime } of dated)
     if (type.code === EventType.EVENT_FIRE) handleFireEvent(controller, { flags, time: epochTime });
+    else if (type.code === EventType.EVENT_REBOOT) handleRestart(controller);
 
   const cards = new PresentedCards(controller, bus);
   const prepared: PreparedEvent[] = [];

@@ -97,6 +97,7 @@ onBothEngines((database) => {
       await models.Controller.table.update({ name: "Gate" }, { id });
       await models.Controller.table.delete({ id: other });
 
+      manager.leaveBus();
       await manager.sync();
       expect([...manager.listMap.values()].map(({ props }) => props.serial)).toEqual(["1", 77]);
       expect(find(1)).toBe(controller);
@@ -107,6 +108,14 @@ onBothEngines((database) => {
       });
       expect(controller.props).toMatchObject({ name: "Gate", idOnBus: null });
       expect(controller.info.flags).toBeUndefined();
+    });
+
+    test("may end after the scan that has found its controllers", async () => {
+      await store("1");
+      await Promise.all([manager.syncControllerListByScan([at(2, 1)]), manager.sync()]);
+      expect([...manager.listMap.values()].map(({ props }) => [props.serial, props.idOnBus])).toEqual([
+        ["1", 2],
+      ]);
     });
 
     test("fails as a whole when a table can't be read", async () => {

@@ -4,8 +4,8 @@ import type { ModePeriod } from "../../models/modePeriods.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { ControllerStates } from "../controllersTypes.ts";
-import { __SystemSettings } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
+import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
@@ -24,6 +24,8 @@ export class ControllerManager {
   /** By id. */
   readonly listMap = new Map<number, Controller>();
   private cursor: IterableIterator<Controller> | undefined;
+  /** By the last scan of the bus as it is connected now. */
+  private found: readonly ScanRecord[] = [];
   /** Whatever reads the tables and then changes the list waits for its turn. */
   private readonly turns = new Turns();
   private isStopped = false;
@@ -56,6 +58,12 @@ export class ControllerManager {
     return undefined;
   }
 
+  /** On a new connection another device may sit at each address. */
+  leaveBus(): void {
+    this.found = [];
+    for (const controller of this.listMap.values()) if (controller.props.inSystem) controller.leaveBus();
+  }
+
   /** Loads the stored controllers. One that is in the list already keeps its object. */
   sync(): Promise<BasicResponse> {
     return this.inTurn(
@@ -73,6 +81,7 @@ export class ControllerManager {
   /** Takes over what a scan has found; passports and addresses before anything is awaited. */
   async syncControllerListByScan(found: readonly ScanRecord[]): Promise<void> {
     this.traceSize("previous");
+    this.found = found;
     const strangers = mergeScan([...this.listMap.values()], found);
     await this.countCards();
     if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));
@@ -92,8 +101,7 @@ export class ControllerManager {
       if (!isOk(added)) return added;
       if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
       const controller = await this.listAdded(added.data);
-      if (__SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true)
-        await invokeClearAllresources(controller);
+      if (setting("controller_auto_clear_after_add") === true) await invokeClearAllresources(controller);
       return Object.assign(added, { isNew });
     });
   }
@@ -139,6 +147,8 @@ export class ControllerManager {
       if (state) this.put(row, null, state);
       else this.listMap.get(row.id)?.renew(row);
     }
+    // The scan doesn't wait for the database.
+    mergeScan([...this.listMap.values()], this.found);
   }
 
   /** What the scan has learnt of it is shown at once. */

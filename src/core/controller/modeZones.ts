@@ -40,7 +40,10 @@ export async function syncModeTimeZones(
   if (written.status === "ERROR_INVALID_PARAMETER") {
     const details = ` MESSAGE: [${written.message}. Set default settings.]`;
     log.console("SYNC_MODE_TIME_ZONES", "MODE_TIME_ZONES_INVALID_DATA", details);
-    await store(controller, DEFAULT_MODE_PERIODS);
+    // The line doesn't wait for the database.
+    props.modePeriods = describePeriods(DEFAULT_MODE_PERIODS);
+    const { ModePeriods } = controller.services.models;
+    log.watch("SYNC_MODE_TIME_ZONES", ModePeriods.createUpdate(props.id, DEFAULT_MODE_PERIODS));
   } else log.fault("SYNC_MODE_TIME_ZONES", written);
   return written;
 }

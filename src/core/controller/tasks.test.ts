@@ -113,6 +113,7 @@ describe("the clock", () => {
     [-10_001, 1],
   ])("%s ms off is written %s times", async (difference, times) => {
     const controller = controllerOf("W-2T Net");
+    await controller.props.timeZoneCheck();
     controller.time = { stamp: NOW + 3 * HOUR + difference, iso: {} as never };
     const line = lineAnswering(DONE);
     await syncTimeThread(controller, busOf(line));

@@ -6,6 +6,8 @@ import type { VantelClient, WriteResult } from "../vantelClient.ts";
  * later exchanges fail at once, although the same client may have connected again.
  */
 export class Connection implements Line {
+  /** The converter has told on it who it is: a serial port also opens with something else behind it. */
+  hasAnswered = false;
   private isOver = false;
 
   constructor(

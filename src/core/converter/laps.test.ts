@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { type BasicResponse, failure, ok } from "../../utils/response.ts";
-import type { Bus, Controller } from "../controllerClass.ts";
+import type { Controller } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { laps } from "./laps.ts";
+import { laps, type Turn } from "./laps.ts";
 
 const ran = vi.hoisted(() => [] as string[]);
 
@@ -36,7 +36,8 @@ async function write(ready: Store[], flags: Partial<Controller>, lock?: BasicRes
     ...flags,
   };
   const converter = { checkFireLock: () => lock } as unknown as ConvertorClass;
-  await laps.SYNC_CONTROLLER_SHCEDULE.visit(converter, controller as unknown as Controller, {} as Bus);
+  const turn = { goOn: (one, run) => run(one, turn) } as Turn;
+  await laps.SYNC_CONTROLLER_SHCEDULE.visit(converter, controller as unknown as Controller, turn);
   return ran;
 }
 

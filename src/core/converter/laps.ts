@@ -6,6 +6,7 @@ import {
   clearAllResourceThread,
   getFireCommandKind,
   pushBasicInfo,
+  type Run,
   rewriteIdentifiersThread,
   setDoorState,
   smartSyncIdentifiersThread,
@@ -18,7 +19,7 @@ import {
   syncShceduleThread,
 } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
@@ -31,15 +32,21 @@ const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
 export type LapStep = Exclude<PollStep, "PULL_CONVERTER_INFO">;
 
+/** The line, as long as it is lent to a visit. */
+export interface Turn extends Bus {
+  /** Begins a long run of the controller or goes on with it. Answers its result once it has ended. */
+  goOn(controller: Controller, run: Run): Promise<BasicResponse | undefined>;
+}
+
 /** What a step does at each controller of the bus. */
 interface Lap {
-  visit(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<unknown>;
+  visit(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<unknown>;
   /** Tells that the last one has been visited. */
   end?: MessageKey;
 }
 
 export const laps: Readonly<Record<LapStep, Lap>> = {
-  SYNC_CONTROLLER_EVENTS: { visit: (_, controller, bus) => syncEventsThread(controller, bus) },
+  SYNC_CONTROLLER_EVENTS: { visit: (_, controller, turn) => turn.goOn(controller, syncEventsThread) },
   PULL_CONTROLLER_INFO: { visit: pullInfo, end: "CONTROLLER_PULL_INFO_END" },
   SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
@@ -103,15 +110,16 @@ async function findEndedAccess(converter: ConvertorClass, controller: Controller
 }
 
 /** Runs the most pressing of the writings that wait. During an evacuation they go on waiting. */
-async function write(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
   if (converter.checkFireLock(controller)) return;
   const due = writings.find(({ isDue }) => isDue(controller));
-  if (due) due.report(controller, await due.run(controller, bus));
+  const result = due && (await turn.goOn(controller, due.run));
+  if (result) due.report(controller, result);
 }
 
 interface Writing {
   isDue(controller: Controller): boolean;
-  run(controller: Controller, bus: Bus): Promise<BasicResponse>;
+  run: Run;
   report(controller: Controller, result: BasicResponse): void;
 }
 
@@ -149,8 +157,7 @@ const writings: readonly Writing[] = [
   },
   {
     isDue: ({ clearFlags }) =>
-      __SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true &&
-      clearFlags.isHaveToReset(),
+      setting("controller_auto_clear_after_add") === true && clearFlags.isHaveToReset(),
     run: clearAllResourceThread,
     report: reportOutcome("CLEAR_CONTROLLER_OK"),
   },

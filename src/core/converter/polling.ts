@@ -1,12 +1,13 @@
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import type { Bus } from "../controllerClass.ts";
+import { type Bus, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
+import { timeDiff } from "../helpers.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
 import { getConverterFullInfoPack } from "./information.ts";
-import { type LapStep, laps } from "./laps.ts";
+import { type LapStep, laps, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
@@ -14,6 +15,11 @@ import type { QueueEntry } from "./types.ts";
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
 const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
+
+/** In milliseconds. Then the other doors have their turn. */
+const LONGEST_VISIT = 1000;
+
+type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
 
 /**
  * All that a converter does on one connection of its line: one exchange after the other, and the next step only
@@ -24,6 +30,8 @@ export class Polling {
   /** The step under way. Nobody else may use the line before it has ended. */
   operation: Promise<void> = Promise.resolve();
   private readonly bus: Bus;
+  private readonly turn: Turn;
+  private scan: Scan | undefined;
   private resume: (() => void) | undefined;
   private finish = () => {};
 
@@ -32,12 +40,23 @@ export class Polling {
     private readonly connection: Connection,
   ) {
     this.bus = { header: HEADER_BYTE, line: connection };
+    this.turn = {
+      ...this.bus,
+      goOn: (controller, run) =>
+        controller.runs.goOn(run, connection, (begun) =>
+          this.lend(begun, () => controller.status !== "WAIT_REPAIR"),
+        ),
+    };
     converter.scheduler.cutShort();
     void this.run();
   }
 
   isOn(client: VantelClient): boolean {
     return this.connection.isOpen && this.connection.client === client;
+  }
+
+  get isAnswered(): boolean {
+    return this.connection.isOpen && this.connection.hasAnswered;
   }
 
   end(): void {
@@ -82,20 +101,21 @@ export class Polling {
   private async prepare(): Promise<void> {
     while (!(await this.isModeRight())) await this.rest(DEF_CONVERTER_MODE_RECHECK_INTERVAL);
     await this.tick();
-    while (!(await this.areControllersLoaded())) {
-      log.console(SUB_MODULE, "CONVERTER_WAIT_REPAIRE");
-      await this.rest(DEF_WAIT_TIME_FOR_REPAIR_MS);
-    }
-    await this.tick();
+    this.converter.controllersManager.leaveBus();
+    void this.loadControllers();
     await this.pullConverterInfo();
   }
 
   private async poll(): Promise<never> {
     const { converter } = this;
+    const { scheduler } = converter;
     while (true) {
-      const step = converter.scheduler.next(converter.internalMode);
-      if (step !== "PULL_CONVERTER_INFO") await this.lap(step);
-      else if (await this.nextTurn()) await this.pullConverterInfo();
+      const step = scheduler.next(converter.internalMode);
+      if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
+      else await this.lap(step);
+      // A long one goes on between the other steps.
+      if (this.scan && scheduler.pace === "patient" && (await this.nextTurn()))
+        await this.goOnWith(this.scan);
     }
   }
 
@@ -107,6 +127,14 @@ export class Polling {
     return isRight;
   }
 
+  /** The database can be away for hours: meanwhile the bus goes on with the controllers that it had. */
+  private async loadControllers(): Promise<void> {
+    while (this.connection.isOpen && !(await this.areControllersLoaded())) {
+      log.console(SUB_MODULE, "CONVERTER_WAIT_REPAIRE");
+      await new Promise((resolve) => setTimeout(resolve, DEF_WAIT_TIME_FOR_REPAIR_MS).unref());
+    }
+  }
+
   private async areControllersLoaded(): Promise<boolean> {
     const loaded = await this.converter.loadControllers();
     if (!isOk(loaded))
@@ -114,17 +142,38 @@ export class Polling {
     return isOk(loaded);
   }
 
-  /** Reads what the converter tells of itself and of its bus. If it doesn't answer, the line is opened anew. */
   private async pullConverterInfo(): Promise<void> {
-    const { converter } = this;
-    const { controllersManager, props, reconnection, scheduler } = converter;
+    await this.takeOver(this.readBus(this.bus));
+  }
+
+  private beginScan(): Scan {
+    return new LongRun((bus) => this.readBus(bus), this.connection);
+  }
+
+  private async goOnWith(scan: Scan): Promise<void> {
+    await this.lend(scan);
+    if (!scan.isOver) return;
+    this.scan = undefined;
+    await this.takeOver(scan.result);
+  }
+
+  /** What the converter tells of itself and of its bus. */
+  private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
+    const { props, scheduler } = this.converter;
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
     scheduler.begin("PULL_CONTROLLER_INFO");
-    const read = await attempt(() => getConverterFullInfoPack(this.bus, props.serial));
+    return attempt(() => getConverterFullInfoPack(bus, props.serial));
+  }
+
+  /** A converter that didn't answer gets its line opened anew. */
+  private async takeOver(reading: ReturnType<typeof getConverterFullInfoPack>): Promise<void> {
+    const { converter } = this;
+    const read = await reading;
     if (isOk(read)) {
-      reconnection.exchangeErrorCount = 0;
+      this.connection.hasAnswered = true;
+      converter.reconnection.exchangeErrorCount = 0;
       log.watch(SUB_MODULE, converter.learn(read.data.info));
-      log.watch(SUB_MODULE, controllersManager.syncControllerListByScan(read.data.controllers));
+      log.watch(SUB_MODULE, converter.controllersManager.syncControllerListByScan(read.data.controllers));
     } else {
       log.fault(SUB_MODULE, read);
       if (this.connection.client === converter.client) await converter.restartLineAfterExchangeError();
@@ -141,16 +190,30 @@ export class Polling {
       if (!controller) return end && log.trace(SUB_MODULE, end);
       isWholeBus = false;
       // Those behind a controller that causes a fault need their visit too.
-      await visit(this.converter, controller, this.bus).catch((error) => log.fault(SUB_MODULE, error));
+      await visit(this.converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
     }
   }
 
-  /** Operators' commands run in between. Answers whether the step under way goes on. */
+  /** Lends the line to a long run, until it ends or others have waited for long enough. */
+  private async lend(run: LongRun, isWelcome = () => true): Promise<void> {
+    const begin = Date.now();
+    const isPatient = () => !timeDiff(Date.now(), begin, LONGEST_VISIT);
+    while ((await run.needsLine()) && isWelcome() && isPatient() && (await this.makeWay()))
+      await run.exchange(this.connection);
+  }
+
+  /** Waits for the next visit. Answers whether the step under way goes on. */
   private async nextTurn(): Promise<boolean> {
+    // An evacuation doesn't wait for ticks.
+    if (this.converter.scheduler.pace !== "urgent") await this.tick();
+    return this.makeWay();
+  }
+
+  /** Lets operators' commands out first. Answers whether the step under way goes on. */
+  private async makeWay(): Promise<boolean> {
     const { queue, scheduler } = this.converter;
     while (true) {
-      // An evacuation doesn't wait for ticks.
-      if (scheduler.pace !== "urgent" || !this.connection.isOpen) await this.tick();
+      if (!this.connection.isOpen) await this.tick();
       const command = scheduler.pace === "patient" ? queue.take() : undefined;
       if (!command) return scheduler.pace !== "over";
       command.answer(await this.execute(command));

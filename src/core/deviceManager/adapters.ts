@@ -1,10 +1,8 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import { deviceLog, log, usbLog } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
-
-const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
 
 /**
  * The serial number of a converter's USB adapter. By it a device is known on whatever port it appears; the port itself
@@ -22,9 +20,9 @@ export class UsbAdapters {
   constructor(private readonly pool: ConverterPool) {}
 
   loadExcludedAdapters(): void {
-    const stored = __SystemSettings?.values.get(EXCLUDED_ADAPTERS_SETTING)?.v;
+    const stored = setting("usb_adapters_excluded");
     try {
-      const serials: unknown = JSON.parse(String(stored || "[]"));
+      const serials: unknown = JSON.parse(stored || "[]");
       if (Array.isArray(serials)) for (const serial of serials) this.usbAdaptersExcluded.add(String(serial));
       deviceLog.info(`Excluded USB adapters loaded. QTY: [${this.usbAdaptersExcluded.size}]`);
     } catch (error) {
@@ -49,7 +47,7 @@ export class UsbAdapters {
   async removeExcludedAdapterFromWorkList(serial: string | undefined, id?: number): Promise<void> {
     const { workList } = this.pool;
     const converter = id === undefined ? this.findBySerial(serial) : workList.get(id);
-    if (!converter) return;
+    if (!converter || converter.checkLineLock()) return;
     await converter.dispose();
     workList.delete(converter.props.id);
     deviceLog.info(`USB device removed from converter list. S/N: [${serial}] ID: [${converter.props.id}]`);
@@ -65,6 +63,7 @@ export class UsbAdapters {
     for (const converter of [...this.pool.workList.values()]) {
       const { deviceMismatch, line, props } = converter;
       if (converter === keep || line.type !== "SERIAL" || line.address !== address) continue;
+      if (converter.checkLineLock()) continue;
       if (!props.inSystem) {
         await this.removeExcludedAdapterFromWorkList(getUsbAdapterSerial(converter), props.id);
       } else if (deviceMismatch?.serial !== serial) {

@@ -1,6 +1,16 @@
 import { toHexString } from "../helpers.ts";
 import { TERMINATOR } from "./commands.ts";
-import { isReordered, packRequest, REORDERED_LENGTH, toRequestOrder } from "./packing.ts";
+import {
+  isReordered,
+  packRequest,
+  REORDERED_LENGTH,
+  toLogicalOrder,
+  toRequestOrder,
+  unpackRequest,
+} from "./packing.ts";
+import { REQUEST_ORDER } from "./wire.ts";
+
+const ADDRESS = 5;
 
 export interface OutgoingDataPack {
   headerByte: number;
@@ -26,6 +36,12 @@ export class VantelOutgoingPacket {
   getGenericFormat(): Uint8Array {
     return this.genericPacket;
   }
+}
+
+/** Whom a packed request is for. */
+export function addressOf(request: Uint8Array): number | undefined {
+  const [command = 0] = request;
+  return toLogicalOrder(command, unpackRequest(request.subarray(1, -1)), REQUEST_ORDER)[ADDRESS];
 }
 
 /**

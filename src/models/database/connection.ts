@@ -73,9 +73,15 @@ export class Connection {
    * on SQLite nobody else can write meanwhile.
    */
   async transaction<T>(work: () => Promise<T>): Promise<T> {
-    if (this.transactionInForce) return work();
-    // SQLite has one writer. Waiting here costs nothing; waiting in the driver holds one of its few threads.
-    return this.isSqlite ? this.turns.take("transaction", () => this.begin(work)) : this.begin(work);
+    return this.transactionInForce ? work() : this.write(() => this.begin(work));
+  }
+
+  /**
+   * Runs a statement that writes. SQLite has one writer: waiting here costs nothing, while waiting in the driver holds
+   * one of its few threads, and the connection that all reads use.
+   */
+  async write<T>(statement: () => Promise<T>): Promise<T> {
+    return this.isSqlite && !this.transactionInForce ? this.turns.take("write", statement) : statement();
   }
 
   async close(): Promise<void> {

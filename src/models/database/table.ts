@@ -10,7 +10,7 @@ import {
 } from "sequelize";
 import { groupBy } from "../../utils/groupBy.ts";
 import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
-import { Conditions } from "./conditions.ts";
+import { Conditions, matchesNothing } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
 import {
   allowedOrder,
@@ -269,11 +269,15 @@ export class Table<C extends Columns> {
     return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
   }
 
-  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  /**
+   * Rows with the text in any of the columns; unless some are named, these are all string columns. No row holds a NUL
+   * character.
+   */
   contains(
     text: string,
     columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
   ): Where<C> {
+    if (text.includes("\0")) return { id: matchesNothing } as WhereOptions;
     // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
     const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
     const found = columns.map((column) =>
@@ -291,7 +295,8 @@ export class Table<C extends Columns> {
   }
 
   async insert(values: NewRow<C>): Promise<Row<C>> {
-    return this.inserted(await this.model.create(values as Record<string, unknown>, this.within({})));
+    const row = values as Record<string, unknown>;
+    return this.inserted(await this.connection.write(() => this.model.create(row, this.within({}))));
   }
 
   /** All or nothing. Only on demand do the rows pass the checks that the columns declare. */
@@ -319,12 +324,14 @@ export class Table<C extends Columns> {
   async update(values: Partial<Row<C>>, where: Where<C>, { silent = false } = {}): Promise<number> {
     // Without a column to change the database layer runs no statement, and answers 0.
     if (Object.values(values).every((value) => value === undefined)) return this.count(where);
-    const [changed] = await this.model.update(values, this.within({ where, silent }));
+    const [changed] = await this.connection.write(() =>
+      this.model.update(values, this.within({ where, silent })),
+    );
     return changed;
   }
 
   async delete(where: Where<C> = {}): Promise<number> {
-    return this.model.destroy(this.within({ where }));
+    return this.connection.write(() => this.model.destroy(this.within({ where })));
   }
 
   /** Deletes the rows that come first, in steps between which others can write. */
@@ -375,7 +382,8 @@ export class Table<C extends Columns> {
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
     if (check) for (const row of rows) await this.check(row);
-    const created = await this.model.bulkCreate(rows as Record<string, unknown>[], this.within({}));
+    const values = rows as Record<string, unknown>[];
+    const created = await this.connection.write(() => this.model.bulkCreate(values, this.within({})));
     return created.map((row) => this.inserted(row));
   }
 

@@ -1,22 +1,47 @@
 import type { Request } from "express";
 import { LineType } from "../../core/vantelTypes.ts";
 import type { NewConverter } from "../../models/converter.ts";
-import { wholeNumber } from "../read.ts";
+import { anything, oneOf, optional, orNull, part, type RecordOf, text } from "../frame/fields.ts";
+import { wholeNumber } from "../frame/read.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
 const LAST_PORT = 65_535;
 
+const maybeText = optional(orNull(text));
+
+const line = part({
+  type: oneOf(...Object.values(LineType)),
+  address: maybeText,
+  port: anything,
+  authKey: maybeText,
+  authorizationKey: anything,
+});
+
+/** What may be changed of a converter. */
+export const converterChanges = { name: optional(text), desc: optional(text), line };
+
 /** The converter that a row of the browser's table, or a form that was filled in, describes. */
-export function creationRecord(request: Request, { name, desc } = request.body): NewConverter {
-  const { id, info, line, props } = request.body;
+export const converterBody = {
+  id: anything,
+  name: maybeText,
+  desc: maybeText,
+  line,
+  info: optional(part({ type: maybeText, serial: maybeText, firmwareVersion: maybeText, mode: maybeText })),
+  props: optional(orNull(part({ usbSerial: maybeText }))),
+};
+
+export function creationRecord(
+  request: Request,
+  { id, info = {}, line, props, name, desc }: RecordOf<typeof converterBody>,
+): NewConverter {
   return {
     name: name || "",
     desc: desc || "",
-    address: line.address,
+    address: line.address ?? "",
     port: portOf(line),
     connType: line.type,
     type: info.type || "",
-    serial: String(info.serial ?? "").replace("S/N:", ""),
+    serial: (info.serial ?? "").replace("S/N:", ""),
     usbSerial: props?.usbSerial ?? null,
     firmwareVersion: info.firmwareVersion,
     mode: info.mode,
@@ -26,7 +51,7 @@ export function creationRecord(request: Request, { name, desc } = request.body):
 }
 
 /** The speed of a serial line. What can't be a port becomes 0, which no converter may have. */
-export function portOf({ type, port }: { type: unknown; port: unknown }): number {
+export function portOf({ type, port }: { type: LineType; port?: unknown }): number {
   const number = wholeNumber(port) ?? 0;
   return type !== LineType.SERIAL && number > LAST_PORT ? 0 : number;
 }

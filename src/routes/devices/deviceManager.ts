@@ -1,7 +1,7 @@
 import type { Request } from "express";
 import type { ConvertorClass } from "../../core/converterClass.ts";
 import type { VantelDeviceMangager } from "../../core/deviceManager.ts";
-import { idOf } from "../read.ts";
+import { idOf } from "../frame/read.ts";
 
 export function deviceManager({ core }: Request): VantelDeviceMangager {
   if (!core.DeviceManager) throw new Error("The device manager hasn't started");

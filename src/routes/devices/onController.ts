@@ -4,8 +4,8 @@ import type { ConvertorClass } from "../../core/converterClass.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
-import { wholeNumber } from "../read.ts";
-import { type Answer, answerTo, labelled } from "../route.ts";
+import { wholeNumber } from "../frame/read.ts";
+import { type Answer, answerTo, labelled } from "../frame/route.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
 interface Found {

@@ -3,9 +3,9 @@ import { UserRole } from "../../core/userRole.ts";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
-import { cookieOf, idOf } from "../read.ts";
-import { answerTo, because, route } from "../route.ts";
-import { createRouter } from "../router.ts";
+import { cookieOf, idOf } from "../frame/read.ts";
+import { answerTo, because, route } from "../frame/route.ts";
+import { createRouter } from "../frame/router.ts";
 
 const LINK_LIMIT = 10;
 const COOKIE_LIFETIME_MS = 31_540_000_000_000;

@@ -1,10 +1,10 @@
 import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
 import { doorTimeText } from "../../../runtime/time.ts";
+import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../../../widgets/cells.ts";
 import { helpMark } from "../../../widgets/help.ts";
 import { off } from "../../../widgets/off.ts";
 import type { Column } from "../../../widgets/table.ts";
-import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../cells.ts";
 import { type ControllerRecord, GetControllerBusyText, isBusy, isRead, isReady } from "./record.ts";
 
 export function controllerColumns(): Column<ControllerRecord>[] {

@@ -1,9 +1,11 @@
 import { html, nothing } from "lit-html";
-import { markField } from "../../../runtime/forms.ts";
+import { find } from "../../../runtime/dom.ts";
+import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
+import { anyText, ticked } from "../../../runtime/readers.ts";
 import { doorTimeText, instantText } from "../../../runtime/time.ts";
+import { nameWithHelp } from "../../../widgets/cells.ts";
 import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
-import { nameWithHelp } from "../cells.ts";
 import { blockModeSelect } from "./blockModes.ts";
 import { lockTime } from "./lockTime.ts";
 import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
@@ -11,9 +13,7 @@ import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
 const DEFAULT_ZONE = 1;
 
 /** Seconds, with one decimal. */
-type LockTimes = Record<(typeof lockTimeNames)[number], number>;
-
-const lockTimeNames = ["lockOpenTime", "waitForOpenTime", "waitForLoseTime"] as const;
+type LockTimes = Record<"lockOpenTime" | "waitForOpenTime" | "waitForLoseTime", number>;
 
 const statusLooks: Record<string, string> = {
   ONLINE: "is-good",
@@ -62,7 +62,6 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
           .value=${String(lockTimeParams?.[key] ?? "")}
           ?disabled=${!areTimesFresh}
         />
-        <small class="form-hint">${controllers.lockTimeHint}</small>
       `,
     );
 
@@ -98,26 +97,28 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   `;
 }
 
-/** What "Save" sends, out of the form; undefined, with the fields marked, when a lock time can't be taken. */
-export function typedSettings(form: HTMLElement, { utcTimeZoneId }: ControllerParameters) {
-  const control = (name: string) => form.querySelector<HTMLInputElement>(`[name="${name}"]`);
-  const times = lockTimeNames.map((name) => {
-    const field = control(name);
-    const time = lockTime(field?.value ?? "");
-    if (field) markField(field, time !== undefined);
-    return [name, time] as const;
-  });
-  if (times.some(([, time]) => time === undefined)) return undefined;
+/** What can be changed. Block modes stand there only for a controller that has them. */
+export const settingsForm = new Form(find(".j-controller-settings"), {
+  name: anyText,
+  desc: anyText,
+  isInverseDirection: ticked,
+  activeGeneralTime: ticked,
+  utcTimeZoneId: Number,
+  lockOpenTime: lockTime,
+  waitForOpenTime: lockTime,
+  waitForLoseTime: lockTime,
+  securMode: ticked,
+  blockMode: anyText,
+});
+
+/** What "Save" sends. What isn't on offer for this controller stays as it is. */
+export function settingsOf(typed: Typed<typeof settingsForm>, { utcTimeZoneId }: ControllerParameters) {
+  const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   return {
-    name: control("name")?.value,
-    desc: control("desc")?.value,
-    isInverseDirection: control("isInverseDirection")?.checked,
-    activeGeneralTime: control("activeGeneralTime")?.checked,
-    // Without the list of zones the controller keeps its own.
-    utcTimeZoneId: Number(control("utcTimeZoneId")?.value) || utcTimeZoneId,
-    lockTimeParams: Object.fromEntries(times),
-    // What isn't shown for this controller stays as it is.
-    modes: { securMode: control("securMode")?.checked, blockMode: control("blockMode")?.value },
+    utcTimeZoneId,
+    ...rest,
+    lockTimeParams: { lockOpenTime, waitForOpenTime, waitForLoseTime },
+    modes: { securMode, blockMode },
   };
 }
 

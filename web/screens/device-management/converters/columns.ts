@@ -1,7 +1,7 @@
 import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
+import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../../../widgets/cells.ts";
 import type { Column } from "../../../widgets/table.ts";
-import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../cells.ts";
 import { type ConverterRecord, isDeletable } from "./record.ts";
 
 export function converterColumns(): Column<ConverterRecord>[] {

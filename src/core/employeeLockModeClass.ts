@@ -1,0 +1,171 @@
+import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMode.ts";
+import { models as running } from "../models/index.ts";
+import type { Models } from "../models/registry.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import { ModuleLog } from "./moduleLog.ts";
+
+/** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
+const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
+
+const SUBSTATUS_TYPE_WORD = { 1: "ACTIVE", 2: "WAITING", 3: "COMPLETED", 4: "BLOCKED" } as const;
+type Substatus = keyof typeof SUBSTATUS_TYPE_WORD;
+
+const DELETED = 2;
+
+/** What operators enter. */
+export type LockPeriodInput = Pick<
+  EmployeesLockModeRow,
+  "dateFrom" | "dateTo" | "status" | "reasonId" | "isIncludeReport"
+>;
+
+/** A period as the pages show it. */
+export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & {
+  substatus: (typeof SUBSTATUS_TYPE_WORD)[Substatus];
+};
+
+const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
+
+/** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
+export class EmployeeLockModeClass {
+  constructor(private readonly models: Pick<Models, "EmployeesLockMode"> = running) {}
+
+  addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
+    return logged("LOCK_MODE_ADD", async () => {
+      const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
+      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
+      const substatus = substatusOf(period);
+      await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
+      const row = { ...entered, employeeId, substatus };
+      return ok("Period added done successfully", shown(unwrap(await this.table.addPeriod(row))));
+    });
+  }
+
+  updatePeriod(period: LockPeriodInput & { id: number }): Promise<BasicResponse<ShownLockPeriod>> {
+    return logged("LOCK_MODE_UPDATE", async () => {
+      const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
+      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
+      const substatus = substatusOf(period);
+      const { employeeId } = unwrap(await this.table.getById(id));
+      await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
+      unwrap(await this.table.updatePeriod({ id, ...entered, substatus }));
+      return ok("Period added done successfully", await this.read(id));
+    });
+  }
+
+  /** The period stays stored, and so does the state by which the doors get their cards back. */
+  deletePeriod(period: { id: number; deleteDescription?: string }): Promise<BasicResponse<undefined>> {
+    return logged("LOCK_MODE_DELETE", async () => {
+      unwrap(await this.table.deletePeriod(period));
+      return ok("Period delete done successfully");
+    });
+  }
+
+  /** The one in force, or else the one that comes next. */
+  async getNearestPeriod(employeeId: number): Promise<BasicResponse<ShownLockPeriod[]>> {
+    return logged("LOCK_MODE_NEAREST_PERIOD", async () => {
+      const now = Date.now();
+      const periods = unwrap(await this.table.getAllByEmployee(employeeId));
+      // They come in the order of their beginnings.
+      const nearest = periods.find(
+        ({ dateFrom, dateTo }) => dateFrom > now || (dateFrom < now && dateTo > now),
+      );
+      return nearest
+        ? ok("Get nearest period done successfully", [shown(nearest)])
+        : failure("ERROR_NOT_FOUND", "Does not found any nearest period", []);
+    });
+  }
+
+  getQtyLockModesByEmployee(employeeId: number): Promise<BasicResponse<{ qty: number }>> {
+    return logged("LOCK_MODES_QTY", async () => {
+      return ok("Get qty periods done successfully", unwrap(await this.table.getQty(employeeId)));
+    });
+  }
+
+  getLockModesByEmployee(employeeId: number): Promise<BasicResponse<ShownLockPeriod[] | null>> {
+    return logged("LOCK_MODES_EMPLOYEE", async () => {
+      const periods = await this.periodsOf(employeeId);
+      return ok("Get all periods done successfully", periods.length === 0 ? null : periods.map(shown));
+    });
+  }
+
+  getLockModeById(id: number): Promise<BasicResponse<ShownLockPeriod>> {
+    return logged("LOCK_MODE_GET", async () => ok("Get period done successfully", await this.read(id)));
+  }
+
+  /** The periods of these people that are in force now. From now on their cards count as taken out of the doors. */
+  checkLockModeById(employeeIds: number[]): Promise<BasicResponse<EmployeesLockModeRow[]>> {
+    return logged("LOCK_MODE_CHECK_BY_ID", async () => {
+      const now = Date.now();
+      const periods = unwrap(await this.table.getAllByEmployeesForCheck(employeeIds));
+      const inForce = periods.filter(
+        (period) => period.deleteStatus !== DELETED && substatusOf(period, now) === 1,
+      );
+      if (inForce.length === 0) return failure("ERROR_NOT_FOUND", "Active periods not found");
+      for (const period of inForce) await this.mark(period, STATE_TYPE.IN_PROCESS);
+      return ok("Find active periods", inForce);
+    });
+  }
+
+  /** The cards are back in the doors, and nothing is left to do for the period. */
+  commitRewrite(id: number): Promise<BasicResponse<ShownLockPeriod>> {
+    return logged("LOCK_MODE_COMMIT_REWRITE", async () => {
+      unwrap(await this.mark(unwrap(await this.table.getById(id)), STATE_TYPE.DISACTIVE));
+      return ok("Commit rewrite done successfully", await this.read(id));
+    });
+  }
+
+  private get table(): Models["EmployeesLockMode"] {
+    return this.models.EmployeesLockMode;
+  }
+
+  /** Periods that are switched off take part. */
+  private async refuseOverlap(
+    { id, dateFrom, dateTo }: { id?: number; dateFrom: number; dateTo: number },
+    employeeId: number,
+    refusal: "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS" | "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS",
+  ): Promise<void> {
+    const others = (await this.periodsOf(employeeId)).filter((other) => other.id !== id);
+    if (others.some((other) => other.dateFrom <= dateTo && other.dateTo >= dateFrom))
+      throw failure(refusal, "Time with a given period already exists");
+  }
+
+  private async periodsOf(employeeId: number): Promise<LockPeriod[]> {
+    const periods = await this.table.getAllByEmployee(employeeId);
+    return periods.status === "ERROR_NOT_FOUND" ? [] : unwrap(periods);
+  }
+
+  private async read(id: number): Promise<ShownLockPeriod> {
+    return shown(unwrap(await this.table.getById(id)));
+  }
+
+  /** Changes nothing that an operator may be editing meanwhile. */
+  private async mark(period: EmployeesLockModeRow, state: number): Promise<BasicResponse> {
+    const substatus = substatusOf(period);
+    if (period.state === state && period.substatus === substatus) return ok("Period is marked already");
+    const marked = await this.table.updatePeriod({ id: period.id, state, substatus });
+    if (!isOk(marked)) log.outcome("LOCK_MODE_CHECK_UPDATE", marked, "report");
+    return marked;
+  }
+}
+
+/** That somebody has no period is an ordinary outcome. */
+async function logged<T>(step: string, body: () => Promise<BasicResponse<T>>): Promise<BasicResponse<T>> {
+  const result = await attempt(body);
+  if (!isOk(result) && result.status !== "ERROR_NOT_FOUND") log.outcome(step, result, "report");
+  return result;
+}
+
+/** Where a period stands now. One that can't be is refused. */
+function substatusOf(
+  { dateFrom, dateTo, status }: Pick<EmployeesLockModeRow, "dateFrom" | "dateTo" | "status">,
+  now = Date.now(),
+): Substatus {
+  if (dateFrom > dateTo) throw failure("ERROR_INVALID_PARAMETER", "Incoming time period is incorrect");
+  if (!status) return 4;
+  if (now > dateTo) return 3;
+  return now < dateFrom ? 2 : 1;
+}
+
+function shown(period: LockPeriod): ShownLockPeriod {
+  return { ...period, substatus: SUBSTATUS_TYPE_WORD[period.substatus as Substatus] };
+}

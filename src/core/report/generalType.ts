@@ -1,0 +1,30 @@
+/* The words that the reports share with the browser and the database. */
+
+export const DEFAULT_OFFSET = 0;
+export const DEFAULT_LIMIT = 10;
+
+export const REPORT_TYPE = { TIMESHEET: "timesheet", MOVEMENT: "movement", TRAFFIC: "traffic" } as const;
+export type ReportType = (typeof REPORT_TYPE)[keyof typeof REPORT_TYPE];
+
+/** How a timesheet prices the time worked. */
+export const RATE_TYPE = {
+  /** Not at all. */
+  DISACTIVE: 0,
+  /** By one rate for everybody. */
+  GENERAL: 1,
+  /** By each person's own rate. */
+  PERSONAL: 2,
+  /** By the rates of the zones. */
+  ENTITYS: 3,
+} as const;
+
+/** Whether a rule counts the time in its zone as work. */
+export const TYPE_WORK_ZONE = {
+  YES: "yes",
+  NO: "no",
+  /** As the rules of the department say. */
+  DEPARTMENT: "department",
+} as const;
+
+/** Of an access record. */
+export const DIRECTION = { IN: 0, OUT: 1 } as const;

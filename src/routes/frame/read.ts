@@ -1,0 +1,113 @@
+import type { Request } from "express";
+
+/** A whole number from 0 up, out of a path, a query or a body. */
+export function wholeNumber(value: unknown): number | undefined {
+  const number = typeof value === "string" && /^\d+$/.test(value) ? Number(value) : value;
+  return Number.isSafeInteger(number) && Number(number) >= 0 ? Number(number) : undefined;
+}
+
+/** Whatever can't be an id becomes 0, the id of nothing. */
+export function idOf(value: unknown): number {
+  return wholeNumber(value) ?? 0;
+}
+
+/** Ids joined by commas; whatever can't be one is left out. */
+export function idsOf(value: unknown): number[] {
+  return String(value)
+    .split(",")
+    .flatMap((id) => wholeNumber(id) ?? []);
+}
+
+export function cookieOf({ headers }: Request, name: string): string | undefined {
+  const start = `${name}=`;
+  const cookie = headers.cookie?.split(/; */).find((pair) => pair.startsWith(start));
+  return cookie?.slice(start.length);
+}
+
+export function hasBody({ headers }: Request): boolean {
+  return "transfer-encoding" in headers || Number(headers["content-length"]) > 0;
+}
+
+/** Where no body came, there is an empty record. */
+export function isEmpty(body: object): boolean {
+  return Object.keys(body).length === 0;
+}
+
+interface TableQuery {
+  draw?: unknown;
+  start?: unknown;
+  length?: unknown;
+  search?: { value?: unknown };
+  order?: Record<number, { column?: string; dir?: unknown } | undefined>;
+  columns?: Record<string, { data?: unknown; name?: unknown } | undefined>;
+}
+
+/** One page of a browser's table. `draw` goes back as it came: by it the table knows which request is answered. */
+export interface TableRequest<Key = string> {
+  draw: unknown;
+  limit?: number;
+  offset?: number;
+  whereLike: string;
+  /** At most one term. */
+  order: [key: Key, direction: string][];
+}
+
+/** By what each column of a browser's table is sorted. */
+export type SortColumns<Key = string> = ReadonlyMap<unknown, Key>;
+
+export function sameColumns(...names: string[]): SortColumns {
+  return new Map(names.map((name) => [name, name]));
+}
+
+/** A page with more rows would fill the memory of the server. */
+const PAGE_LIMIT = 10_000;
+
+/** Tables that go by the `data` of their columns. One that can't be sorted by leaves them unsorted. */
+export function tableRequest(query: Request["query"], columns: SortColumns): TableRequest {
+  return pageOf(query, columns, "data", () => []);
+}
+
+/** For tables that refuse a query without a search or an order, be they empty. */
+export function complete(query: Request["query"]): Request["query"] {
+  if (query.search && query.order) return query;
+  throw new Error("The search or the order of the table is missing.");
+}
+
+/**
+ * Tables that go by the name of their columns, unless something else is given, and refuse those that they can't be
+ * sorted by. Whoever reads the page refuses it without a start or a length.
+ */
+export function strictTableRequest<Key>(
+  query: Request["query"],
+  columns: SortColumns<Key>,
+  by: "data" | "name" = "name",
+): TableRequest<Key> {
+  return pageOf(query, columns, by, (column) => {
+    throw new Error(`The table can't be sorted by [${column}]`);
+  });
+}
+
+/** The same for the tables of the devices, which get no rows without a start or a length. */
+export function deviceTableRequest<Key>(query: Request["query"], columns: SortColumns<Key>) {
+  const { limit = 0, offset, ...request } = strictTableRequest(query, columns);
+  return { ...request, limit: offset === undefined ? 0 : limit, offset: offset ?? 0 };
+}
+
+function pageOf<Key>(
+  { draw, start, length, search, order, columns }: TableQuery,
+  sortable: SortColumns<Key>,
+  by: "data" | "name",
+  unsorted: (column: unknown) => [],
+): TableRequest<Key> {
+  const limit = wholeNumber(length);
+  const [first] = Object.values(order ?? {});
+  const column = columns?.[first?.column ?? ""]?.[by];
+  const key = sortable.get(column);
+  return {
+    draw,
+    limit: limit && Math.min(limit, PAGE_LIMIT),
+    offset: wholeNumber(start),
+    whereLike: typeof search?.value === "string" ? search.value : "",
+    order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
+  };
+}

@@ -1,0 +1,134 @@
+import type { Request, RequestHandler, Response } from "express";
+import type { ResultStatus } from "../../core/genericTypes.ts";
+import { __ResponseAction } from "../../core/global.ts";
+import { ModuleLog, type Outcome } from "../../core/moduleLog.ts";
+import { SMess } from "../../core/responseAction.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { Log } from "../../utils/logger.ts";
+import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
+
+const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
+
+interface Manner {
+  /** The status of the reply, where it isn't that of the message. */
+  status?: number;
+  /** Replies instead of the usual envelope: with a page to go to, a file, the bare record of a table. */
+  reply?: (response: Response, message: SMess) => void;
+}
+
+/** What a route has to say: the message that names the outcome, and what comes with it. */
+export interface Answer extends Outcome, Manner {
+  /** Overrules, for this outcome, what the route says about the journal. */
+  journal?: boolean;
+}
+
+/** What a service has said, and written down, already. */
+interface Finished extends Manner {
+  message: SMess;
+}
+
+/** The answer of a service whose result is a message, whatever its status. */
+export function finished(result: BasicResponse): Finished {
+  if (result.data instanceof SMess) return { message: result.data };
+  throw result;
+}
+
+/** Thrown by whatever ends a request early. */
+export class Refusal {
+  constructor(readonly answer: Answer) {}
+}
+
+/** Which outcomes are written down. An exception always reaches the journal. */
+type Extent = "always" | "failures" | "exceptions";
+
+interface Logs {
+  journal: Extent;
+  /** The console and the daily file. */
+  console?: Extent;
+  /** The name in the logs, where it isn't the login of the request's user. */
+  user?: string;
+}
+
+interface Frame {
+  /** For cookies. The reply itself is written by the frame. */
+  response: Response;
+  /** Writes down what happened on the way. */
+  journal: (interim: Answer) => void;
+}
+
+type Operation = (request: Request, frame: Frame) => Answer | Finished | Promise<Answer | Finished>;
+
+/**
+ * What all routes have in common: it runs the operation, makes the message of its outcome, writes the logs and
+ * replies. A route says only what differs.
+ */
+export function route(
+  module: string,
+  subModule: string,
+  logs: Extent | Logs,
+  operation: Operation,
+): RequestHandler {
+  const { journal, console, user }: Logs = typeof logs === "string" ? { journal: logs } : logs;
+  return async (request, response, next) => {
+    const log = new ModuleLog(module, user ?? (request.user?.login || "-"));
+    const note = (interim: Answer) => __ResponseAction.systemLog(log.message(subModule, interim));
+    const answer = await run(operation, request, { response, journal: note });
+    const isFinished = "message" in answer;
+    const message = isFinished ? answer.message : log.message(subModule, answer);
+    message.code = answer.status ?? message.code;
+    if (!isFinished) {
+      const isDue = (extent?: Extent) =>
+        extent === "always" || (extent === "failures" && message.code !== 200);
+      if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
+      if (isDue(console)) __ResponseAction.consoleLog(message);
+    }
+    if (answer.reply) answer.reply(response, message);
+    else next(new HttpRestResponseBySM(message));
+  };
+}
+
+async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer | Finished> {
+  try {
+    return await operation(...args);
+  } catch (error) {
+    if (error instanceof Refusal) return error.answer;
+    log.error(error);
+    return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
+  }
+}
+
+type Named = MessageKey | readonly [key: MessageKey, details: string];
+
+/** The answer that goes with the status of a result. */
+export function answerTo(
+  { status }: BasicResponse,
+  outcomes: Partial<Record<ResultStatus, Named>>,
+  otherwise: Named = "DEFAULT_MESSAGE",
+): Answer {
+  const outcome = outcomes[status] ?? otherwise;
+  const [key, details] = typeof outcome === "string" ? [outcome] : outcome;
+  return { key, details };
+}
+
+/* What follows the text of a message that tells of a failed result. */
+
+export function because({ message }: BasicResponse): string {
+  return `  MESSAGE: [${message}]`;
+}
+
+export function withStatus({ status, message }: BasicResponse): string {
+  return `  STATUS: [${status}] MESSAGE: [${message}]`;
+}
+
+/* The same for messages about devices: each value behind its label. */
+
+export function labelled(values: Record<string, unknown>): string {
+  return Object.entries(values)
+    .map(([label, value = ""]) => ` ${label}: [${value}]`)
+    .join("");
+}
+
+/** To be labelled, with what else the message names. */
+export function reasonOf({ status, message }: BasicResponse) {
+  return { STATUS: status, MESSAGE: message };
+}
