@@ -1,9 +1,9 @@
+import { SystemSettingDeafultBin } from "../core/settings.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { integer, primaryKey, stamps, string, text } from "./database/columns.ts";
 import { errorFromModel, Model } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
-import { SystemSettingDeafultBin } from "./systemSettings/defaults.ts";
 
 const columns = {
   id: primaryKey(),

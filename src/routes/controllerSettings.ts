@@ -5,7 +5,7 @@ import {
   updateModeTimeZones,
 } from "../core/controllerClass.ts";
 import { type BasicResponse, isOk } from "../utils/response.ts";
-import { controllerRow } from "./devices/controllerRow.ts";
+import { listedController } from "./devices/listedController.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
 import {
   decimal,
@@ -101,7 +101,7 @@ router.get(
           key: "CONTROLLER_GET_OK",
           details: labelled({ "CONTROLLER S/N": props.serial }),
           data: {
-            ...controllerRow(converter, controller),
+            ...listedController(converter, controller),
             flags: info.flags,
             subFlags: info.subFlags,
             isSync: status === "ONLINE",

@@ -1,5 +1,5 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
-import { __SystemSettings } from "../core/global.ts";
+import { setting } from "../core/settings.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
@@ -27,7 +27,7 @@ router.post(
   "/converter/:id/controller",
   route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_ADD", "always", async (request) => {
     const { params } = request;
-    const isCleared = __SystemSettings.values.get("controller_auto_clear_after_add")?.v === true;
+    const isCleared = setting("controller_auto_clear_after_add") === true;
     const converter = pooledConverter(request, params.id);
     if (!converter)
       return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": params.id }) };

@@ -19,7 +19,7 @@ import {
   syncShceduleThread,
 } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
@@ -157,8 +157,7 @@ const writings: readonly Writing[] = [
   },
   {
     isDue: ({ clearFlags }) =>
-      __SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true &&
-      clearFlags.isHaveToReset(),
+      setting("controller_auto_clear_after_add") === true && clearFlags.isHaveToReset(),
     run: clearAllResourceThread,
     report: reportOutcome("CLEAR_CONTROLLER_OK"),
   },

@@ -123,6 +123,7 @@ export class Polling {
     const { modeCheck, props, queue } = this.converter;
     if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
+    this.connection.hasAnswered ||= modeCheck.isAnswered;
     queue.refuse(() => modeCheck.refusal);
     return isRight;
   }

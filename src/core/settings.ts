@@ -1,3 +1,6 @@
+import { attempt, type BasicResponse, failure } from "../utils/response.ts";
+import { __SystemSettings } from "./global.ts";
+
 /** Name, type and value of every setting, in the order in which a new database gets them. */
 const defaults = [
   ["auto_add_unknown_id", "boolean", "true"],
@@ -41,7 +44,28 @@ const defaults = [
   ["usb_adapters_excluded", "string", "[]"],
 ] as const;
 
-export type SettingName = (typeof defaults)[number][0];
+interface Types {
+  boolean: boolean;
+  number: number;
+  string: string;
+}
+
+type Values = { [Setting in (typeof defaults)[number] as Setting[0]]: Types[Setting[1]] };
+
+export type SettingName = keyof Values;
+
+/** The value in force. There is none before the settings have been read, or when they couldn't be. */
+export function setting<Name extends SettingName>(name: Name): Values[Name] | undefined {
+  return __SystemSettings?.values.get(name)?.v as Values[Name] | undefined;
+}
+
+/** Changes it in the table first, and then for everybody who reads it. */
+export function changeSetting(name: SettingName, value: string): Promise<BasicResponse> {
+  return attempt(async () => {
+    const changed = await __SystemSettings?.values.get(name)?.set?.(value);
+    return changed ?? failure("ERROR_NOT_FOUND", "setting not found");
+  });
+}
 
 export const SystemSettingDeafultBin = defaults.map(([name, dataType, value]) => ({
   name,

@@ -4,10 +4,10 @@ import type { ConvertorClass } from "../../core/converterClass.ts";
 /** Cells of the memory that hold no cards. */
 const SERVICE_CELLS = 24;
 
-export type ControllerRow = ReturnType<typeof controllerRow>;
+export type ListedController = ReturnType<typeof listedController>;
 
 /** A controller as the browser's table has it. The browser sends it back whole with what it wants to change. */
-export function controllerRow(
+export function listedController(
   { props: converter, info: device, line }: ConvertorClass,
   controller: Controller,
 ) {

@@ -21,7 +21,7 @@ function nextId({ props }: Writer): number {
 }
 
 /** Sends a frame and gives the reply to it. A failure of the line is thrown as the result that it is. */
-export async function exchange(
+export async function lineRequest(
   line: Writer,
   command: number,
   fields: Omit<OutgoingDataPack, "id">,
