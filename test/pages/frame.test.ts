@@ -120,7 +120,7 @@ describe("the language", () => {
 test("the theme is there before anything is painted, and stays", async () => {
   page = await pages.open("/index.html", { login: root, theme: "dark" });
   expect([await rootElement("data-theme"), await rootElement("data-theme-style")]).toEqual(["dark", "blue"]);
-  await page.getByRole("button", { name: "Choosing the topic" }).click();
+  await page.getByRole("button", { name: "Choice of the theme" }).click();
   await page.getByText("Activate the light theme").click();
   await page.getByText("Green").click();
   await page.route("**/assets/*.js", never);

@@ -102,7 +102,7 @@ export function CheckResponse(reply: Reply | undefined, httpStatus: number, tell
 export function ShowMessageError({ status, failure, reply }: Exchange<unknown>, telling: Telling = {}): void {
   const { defaultMessage = DEFAULT_MESSAGE, isPoll } = telling;
   const code = reply?.messageCode ?? defaultMessage;
-  if (status === 401) endSession();
+  if (status === 401) endSession(isPoll);
   else if (code === "LOGIN_ALREADY_DONE") location.assign("/index.html");
   else if (isPoll || failure === "abort") return;
   // What became of it nobody knows.

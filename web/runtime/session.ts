@@ -1,6 +1,7 @@
 import { endPauses } from "./connection.ts";
 import { LANG_FILE } from "./language.ts";
 import { Line } from "./lines.ts";
+import { showToast } from "./messages.ts";
 
 const LOGIN_PAGE = "/login.html";
 const START_PAGE = "/index.html";
@@ -11,10 +12,15 @@ const EDITORS = "dialog[open], [data-editor]";
 const line = new Line("warning");
 
 /** Leads to the login, and from there back to this page. While something is being edited the page stays and says so. */
-export function endSession(): void {
+export function endSession(isPoll?: boolean): void {
   const isEditing = [...document.querySelectorAll(EDITORS)].some((editor) => editor.checkVisibility());
-  if (isEditing) line.show(`${LANG_FILE.frame.sessionEnded} `, loginLink());
-  else location.assign(`${LOGIN_PAGE}?page=${encodeURIComponent(location.pathname)}`);
+  if (!isEditing) {
+    location.assign(`${LOGIN_PAGE}?page=${encodeURIComponent(location.pathname)}`);
+    return;
+  }
+  const { sessionEnded } = LANG_FILE.frame;
+  if (!line.isShown) line.show(`${sessionEnded} `, loginLink());
+  if (!isPoll) showToast("error", sessionEnded);
 }
 
 /** Somebody has signed in meanwhile, in another tab. */
