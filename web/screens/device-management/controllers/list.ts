@@ -34,8 +34,8 @@ export function GetControllers(converterId?: number): void {
     name: "controllers",
     columns: controllerColumns(),
     order: [NAME_COLUMN, "asc"],
-    // Those that were only found on a bus have numbers that are their converter's own.
-    key: ({ id, converter }) => `${converter.id}:${id}`,
+    // A controller that comes into the system keeps its row, but not its number.
+    key: ({ id, serial, converter }) => serial || `${converter.id}:${id}`,
     row: (controller) => ({ id: controller.id, class: tintOf(controller) }),
     emptyText: LANG_FILE.controllers.empty,
   });
