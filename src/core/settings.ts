@@ -1,3 +1,4 @@
+import { attempt, type BasicResponse, failure } from "../utils/response.ts";
 import { __SystemSettings } from "./global.ts";
 
 /** Name, type and value of every setting, in the order in which a new database gets them. */
@@ -56,6 +57,14 @@ export type SettingName = keyof Values;
 /** The value in force. There is none before the settings have been read, or when they couldn't be. */
 export function setting<Name extends SettingName>(name: Name): Values[Name] | undefined {
   return __SystemSettings?.values.get(name)?.v as Values[Name] | undefined;
+}
+
+/** Changes it in the table first, and then for everybody who reads it. */
+export function changeSetting(name: SettingName, value: string): Promise<BasicResponse> {
+  return attempt(async () => {
+    const changed = await __SystemSettings?.values.get(name)?.set?.(value);
+    return changed ?? failure("ERROR_NOT_FOUND", "setting not found");
+  });
 }
 
 export const SystemSettingDeafultBin = defaults.map(([name, dataType, value]) => ({

@@ -2,10 +2,10 @@ import { createServer, type Server, type Socket } from "node:net";
 import { isOk } from "../../utils/response.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
+import { setting } from "../settings.ts";
 import { ConverterType, getTypeNum } from "../vantelTypes.ts";
 import { failures, log } from "./log.ts";
 import type { Merge } from "./merge.ts";
-import { setting } from "./setting.ts";
 
 const SUB_MODULE = "CREATE_TCP_SERVER";
 

@@ -51,9 +51,11 @@ export class Merge {
   }
 
   /** Takes in a converter that was only found. Somebody may add it to the system later. */
-  admit(found: ConvertorClass, { type, serial, firmwareVersion }: ConverterInfo): Promise<void> {
+  admit(found: ConvertorClass, info: ConverterInfo, usbSerial?: string): Promise<void> {
+    const { type, serial, firmwareVersion } = info;
     found.info = { type, serial, firmwareVersion };
-    return this.cesspool(found, { id: temporaryId(new Set()), inSystem: false, serial, type });
+    const known = { serial: usbSerial ?? serial, usbSerial, type };
+    return this.cesspool(found, { id: temporaryId(new Set()), inSystem: false, ...known });
   }
 
   /** Puts a converter to work in the pool. */
@@ -120,8 +122,9 @@ export class Merge {
     if (member.checkLineLock()) return;
     // Somebody else holds its line.
     if (line.type === "TCP" && before.type !== "TCP" && line.client !== NOBODY) return;
-    // Anybody on the network can name a serial number.
-    if (member.props.inSystem && isAnswering(member) && !isDialIn) return;
+    // Anybody on the network can name a serial number. Adapters don't lie: whoever answers at their old port is another.
+    const isPlugged = before.type === "SERIAL" && usbSerial && usbSerial === getUsbAdapterSerial(member);
+    if (member.props.inSystem && isAnswering(member) && !isDialIn && !isPlugged) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
     // Each connection from outside has another port.

@@ -3,6 +3,7 @@ import { ConvertorClass } from "../converterClass.ts";
 import { failures, log } from "./log.ts";
 import type { Merge } from "./merge.ts";
 import { NetworkSearch } from "./networkSearch.ts";
+import type { UsbSearch } from "./usbSearch.ts";
 
 const SUB_MODULE = "SCAN_DEVICE";
 
@@ -14,6 +15,7 @@ export class DeviceSearch {
   constructor(
     private readonly services: ControllerServices,
     private readonly merge: Merge,
+    private readonly usb: UsbSearch,
   ) {}
 
   /** Passes while the last search is still under way. */
@@ -33,6 +35,7 @@ export class DeviceSearch {
     try {
       for (const { info, line } of await this.network.scanIPdevice())
         await this.merge.admit(new ConvertorClass(this.services, line), info);
+      await this.usb.search();
       failures.end(SUB_MODULE);
     } catch (error) {
       if (failures.isNews(SUB_MODULE, String(error))) log.fault(SUB_MODULE, error);

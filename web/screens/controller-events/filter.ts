@@ -27,13 +27,13 @@ export async function GetParamsForFilter(): Promise<void> {
     ShowMessage("error", "EMPTY_INPUT");
     return;
   }
-  await GetSystemLog({
+  const filter = {
     fromDate: doorTimeOf(from.time),
     toDate: PeriodFilterIsRealTime() ? undefined : doorTimeOf(to.time),
     selectedPersons: restriction(persons),
     selectedEventsTypes: restriction(eventTypes),
-    resetPage: true,
-  });
+  };
+  await GetSystemLog(filter, true);
 }
 
 /** What happens now is listed from a start on; only the past has an end. */

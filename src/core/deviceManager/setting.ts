@@ -1,5 +1,0 @@
-import { __SystemSettings } from "../global.ts";
-
-export function setting(name: string): unknown {
-  return __SystemSettings?.values.get(name)?.v;
-}
