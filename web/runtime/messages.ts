@@ -13,13 +13,18 @@ export function ShowMessage(
   code: string | number = DEFAULT_MESSAGE,
   group: MessageGroup = "error",
 ): void {
+  ShowText(type, messageText(LANG_FILE.message, code, group));
+}
+
+/** A toast with a text of its own. */
+export function ShowText(type: "success" | "error", text: string, shownMs = SHOWN_MS): void {
   const toast = document.createElement("div");
   toast.className = `toast-message is-${type}`;
-  toast.textContent = messageText(LANG_FILE.message, code, group);
+  toast.textContent = text;
   const board = document.querySelector<HTMLElement>(".toast-board");
   board?.append(toast);
   if (board) raise(board);
-  setTimeout(() => toast.remove(), SHOWN_MS);
+  setTimeout(() => toast.remove(), shownMs);
 }
 
 /** An open dialog hides the rest of the page, from screen readers too, so the toasts move into it. */

@@ -1,6 +1,8 @@
 import { runCommand } from "../../../runtime/command.ts";
 import { FIRE_MODE_LOCK } from "../../../runtime/fireMode.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { messageText, ShowMessage, ShowText } from "../../../runtime/messages.ts";
+import { trunc } from "../../../runtime/text.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
 
@@ -15,7 +17,7 @@ export function startDoors(): void {
 }
 
 export async function OpenTheDoor(
-  { id, converter }: ControllerRecord,
+  { id, converter, name, serial }: ControllerRecord,
   button: HTMLButtonElement,
 ): Promise<void> {
   // During an evacuation the door stands open, and a command would take it out of that.
@@ -23,12 +25,15 @@ export async function OpenTheDoor(
     ShowMessage("error", "FIRE_MODE_CONTROL_LOCKED");
     return;
   }
-  await runCommand({
+  const reply = await runCommand({
     url: `converter/${converter.id}/controller/${id}/door`,
     method: "POST",
     data: new URLSearchParams({ direction: button.dataset.direction ?? "" }),
     timeout: TIMEOUT_MS,
     button,
-    message: OPENED,
+    message: null,
   });
+  // Who has hit the wrong row has to see it at once.
+  const door = trunc(name || `s/n: ${serial}`);
+  if (reply) ShowText("success", `${door}: ${messageText(LANG_FILE.message, OPENED, "ok")}`);
 }
