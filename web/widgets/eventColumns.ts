@@ -1,5 +1,6 @@
 import "./eventColumns.css";
 import { html, nothing } from "lit-html";
+import type { AccessJournalRow } from "../../src/routes/controllerEvents.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { doorTimeText } from "../runtime/time.ts";
@@ -10,22 +11,6 @@ import type { Column } from "./table.ts";
 
 const LONG = 255;
 const DESCRIPTION = 500;
-
-/** An access record as the server lists it. What isn't known is empty or missing. */
-export interface AccessJournalRow {
-  id?: number;
-  /** A door time. */
-  time: number | null;
-  controller: { name?: string; type?: string; serial?: string | null; desc?: string | null };
-  direction?: string;
-  passPoint?: { name?: string; entityOutsideName?: string; entityInsideName?: string };
-  number: number | null;
-  department?: string;
-  employeeFullName?: string;
-  employeeShortName?: string;
-  type?: string;
-  typeColor: string;
-}
 
 /** The columns of access records, wherever they are listed. With the hint a time tells the number of its record. */
 export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJournalRow>[] {

@@ -1,6 +1,7 @@
+import type { AccessJournalRow } from "../../../src/routes/controllerEvents.ts";
 import { find } from "../../runtime/dom.ts";
 import { doorTimeOf } from "../../runtime/time.ts";
-import { type AccessJournalRow, EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
+import { EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
 import { PeriodFilterFollow } from "../../widgets/periodFilter.ts";
 import { PagedTable } from "../../widgets/table.ts";
 

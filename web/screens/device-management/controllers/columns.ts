@@ -87,7 +87,7 @@ function cardsCell({ cardsQty, cardsMemorySize }: ControllerRecord) {
   `;
 }
 
-function stateCell({ status = "", busy, errorMsg, time }: ControllerRecord) {
+function stateCell({ status, busy, errorMsg, time }: ControllerRecord) {
   const busyText = GetControllerBusyText(busy);
   const text = textUnder(LANG_FILE.controllerStatus, status) ?? status;
   return html`

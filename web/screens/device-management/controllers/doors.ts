@@ -1,7 +1,6 @@
 import { runCommand } from "../../../runtime/command.ts";
 import { FIRE_MODE_LOCK } from "../../../runtime/fireMode.ts";
-import { LANG_FILE } from "../../../runtime/language.ts";
-import { messageText, ShowMessage, ShowText } from "../../../runtime/messages.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
 import { trunc } from "../../../runtime/text.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
@@ -25,15 +24,14 @@ export async function OpenTheDoor(
     ShowMessage("error", "FIRE_MODE_CONTROL_LOCKED");
     return;
   }
-  const reply = await runCommand({
+  await runCommand({
     url: `converter/${converter.id}/controller/${id}/door`,
     method: "POST",
     data: new URLSearchParams({ direction: button.dataset.direction ?? "" }),
     timeout: TIMEOUT_MS,
     button,
-    message: null,
+    message: OPENED,
+    // Who has hit the wrong row sees it at once.
+    about: trunc(name || `s/n: ${serial}`),
   });
-  // Who has hit the wrong row has to see it at once.
-  const door = trunc(name || `s/n: ${serial}`);
-  if (reply) ShowText("success", `${door}: ${messageText(LANG_FILE.message, OPENED, "ok")}`);
 }
