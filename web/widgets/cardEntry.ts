@@ -1,6 +1,7 @@
+import type { NumberForms } from "../../src/core/cardNumbers.ts";
 import { Refusal } from "../runtime/forms.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
-import { AllNumberCard, type CardForm } from "./cardNumbers.ts";
+import { AllNumberCard } from "./cardNumbers.ts";
 
 const examples: Record<string, string> = {
   EM_MARINE: "000,00000",
@@ -16,7 +17,7 @@ export function ChangeMaskIdentifierInput(field: HTMLInputElement, form = ""): v
 }
 
 /** Reads a card number for a form, in the form of numbers that is chosen by then. */
-export function cardNumber(chosen: () => string): (typed: string) => Record<CardForm, string> | Refusal {
+export function cardNumber(chosen: () => string): (typed: string) => NumberForms | Refusal {
   return (typed) => {
     const { cardNumber, empty } = LANG_FILE.field;
     const reason = typed.trim() ? (textUnder(cardNumber, chosen()) ?? cardNumber.FULL) : empty;

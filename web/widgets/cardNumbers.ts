@@ -1,5 +1,6 @@
 import {
   codeDec2Hex,
+  codeTxt2Hex,
   identifierNumberAllFormat,
   identifierNumberFormat,
   type NumberForms,
@@ -35,7 +36,7 @@ export function getIdentifierNumberAllFormat(number: string | number, type?: "nu
  * All forms of a number that was typed in one of them, with the stored one as DALLAS. Nothing when it can't be taken as a
  * whole: a part of it would be the number of another card.
  */
-export function AllNumberCard(typed: string, form: string): Record<CardForm, string> | undefined {
+export function AllNumberCard(typed: string, form: string): NumberForms | undefined {
   const number = storedNumber(typed.trim().toUpperCase(), form);
   // Only the digits of a code make a card of zeros.
   return number && /[^0]/.test(number)
