@@ -91,16 +91,22 @@ router.get(
   "/user",
   route(SYSTEM_USER, "USERS_INFO_GET_CABINET", "exceptions", ({ user }) => ({
     key: "SYSTEM_USER_GET_OK",
-    data: {
-      user: user?.login || null,
-      fullName: user?.fullName || null,
-      shortName: user?.shortName || null,
-      email: user?.email || null,
-      imgDist: user?.imgDist || null,
-      role: user?.role || null,
-    },
+    data: ownAccount(user),
   })),
 );
+
+export type OwnAccount = ReturnType<typeof ownAccount>;
+
+function ownAccount(user: Express.User | undefined) {
+  return {
+    user: user?.login || null,
+    fullName: user?.fullName || null,
+    shortName: user?.shortName || null,
+    email: user?.email || null,
+    imgDist: user?.imgDist || null,
+    role: user?.role || null,
+  };
+}
 
 router.delete(
   "/user/avatar/delete",
