@@ -27,6 +27,7 @@ export default async function measure(): Promise<Figure[]> {
     return [
       ...(await measureDoors(models, 0, 4)),
       ...(await measureDoors(models, 1, 104)),
+      ...(await measureBadges(models)),
       ...(await measureLoad(models)),
       await measureEventLoop(models),
     ];
@@ -61,7 +62,57 @@ async function measureDoors(models: Models, bus: number, count: number): Promise
   await site.stop();
   return [
     { name: `the slowest door of ${count}`, value: Math.max(...waits), limit: 1000, unit: "ms" },
-    { name: `evacuation of ${count} doors`, value: evacuation, limit: 1000 + 250 * count, unit: "ms" },
+    { name: `evacuation of ${count} doors`, value: evacuation, limit: 3000, unit: "ms" },
+  ];
+}
+
+/** Somebody badges each second, at any door. The polls that find it out must not fill the bus. */
+async function measureBadges(models: Models): Promise<Figure[]> {
+  const bus = 30;
+  const count = 60;
+  const site = await startSite({ controllers: controllersOfBus(bus, count) });
+  const converter = await drive(models, site.port, bus, count);
+  const { listMap } = converter.controllersManager;
+  while (listMap.size < count || [...listMap.values()].some(({ status }) => status !== "ONLINE"))
+    await delay(100);
+
+  const badged = new Map<unknown, number>();
+  const waits: number[] = [];
+  const takeDown = async () => {
+    const events = await models.ControllerEvent.table.findAll({ controller_id: [...listMap.keys()] });
+    for (const { controller_id } of events) {
+      const time = badged.get(controller_id);
+      if (time !== undefined) waits.push(performance.now() - time);
+      badged.delete(controller_id);
+    }
+  };
+  const before = site.requests.length;
+  const begin = performance.now();
+  for (let turn = 0; turn < count; turn++) {
+    // Each door once, in no order that a lap could follow.
+    const door = [...listMap.values()][(turn * 23) % count];
+    site.controller(Number(door?.props.serial)).badge("C2448A", "in");
+    badged.set(door?.props.id, performance.now());
+    while (performance.now() < begin + (turn + 1) * 1000) {
+      await takeDown();
+      await delay(20);
+    }
+  }
+  const frames = ((site.requests.length - before) * 1000) / (performance.now() - begin);
+  while (badged.size > 0) {
+    await takeDown();
+    await delay(20);
+  }
+  await converter.dispose();
+  await site.stop();
+  return [
+    {
+      name: `from a badge at one of ${count} doors to its record`,
+      value: median(waits),
+      limit: 2900,
+      unit: "ms",
+    },
+    { name: "requests on their bus", value: frames, limit: 13, unit: "a second" },
   ];
 }
 
@@ -151,7 +202,9 @@ async function drive(models: Models, port: number, bus: number, count: number) {
 
 function start(models: Models, port: number, id: number) {
   const line = { num: 1, type: "TCP", address: "127.0.0.1", port, client: "0.0.0.0" } as const;
-  const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, line);
+  const accessGate = new AccessGateWayClass(models);
+  accessGate.isReady = true;
+  const converter = new ConvertorClass({ models, accessGate }, line);
   converter.initConverter({ id, state: "ACTIVE", inSystem: true });
   return converter;
 }

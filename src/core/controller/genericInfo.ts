@@ -25,6 +25,7 @@ export function syncGenericInfoTask(
     const stamp = Date.UTC(year, month, day, hours, minutes, seconds);
     controller.time = { stamp, iso: read.data.time };
     info.lastReadCode = read.data.lastReadCode;
+    info.lastWrittenAddres = read.data.writeEventPointer;
     if (info.subFlags?.hasBlockMode) {
       modes.update(parseModeInfo(read.data.mode));
       props.modes.update({ blockMode: modes.blockMode.code });
