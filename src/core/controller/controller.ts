@@ -3,6 +3,7 @@ import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import type { SyncOrigin } from "./cardWork.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import { Runs } from "./longRun.ts";
@@ -17,7 +18,6 @@ import {
   type Resources,
   RewriteIdentifiersStorageClass,
   ScheduleSmartSyncStorageClass,
-  type SyncOrigin,
 } from "./synchronisation.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
