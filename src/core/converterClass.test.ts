@@ -160,7 +160,9 @@ onBothEngines((database) => {
       if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
     });
     const sent = () =>
-      site.requests.filter(({ operation, payload }) => operation === 2 && payload?.[2] === 8);
+      site.requests.filter(
+        ({ operation, payload }) => operation === 2 && payload?.[0] === 0 && payload[2] === 8,
+      );
     const waitForCell = (cell: number) => waitUntil(() => expect(sent().length).toBeGreaterThan(cell));
 
     await waitForCell(30);
