@@ -1,6 +1,8 @@
+import { writeFileSync } from "node:fs";
 import type { Card } from "./cards.ts";
 import type { Controller, ControllerStatus } from "./controller.ts";
 import { FAULTS } from "./faults.ts";
+import { nextVersion } from "./firmware/rom.ts";
 import type { JournalRecord } from "./journal.ts";
 import type { Site } from "./site.ts";
 
@@ -113,6 +115,16 @@ const commands: Command[] = [
       return {};
     },
     show: DONE,
+  }),
+  define({
+    usage: "rom <file> [<controller>]",
+    about: "write a file with new firmware for the converter or a controller",
+    run: (site, file = "", name) => {
+      const device = name ? controller(site, name) : site;
+      writeFileSync(file, device.rom());
+      return { file, version: nextVersion(device.firmware.version) };
+    },
+    show: ({ file, version }) => `Version ${version} is in ${file}.`,
   }),
   define({
     usage: "site",

@@ -1,4 +1,7 @@
 import { type Card, CardBank, parseCard, storedCode } from "./cards.ts";
+import { BusLoader } from "./firmware/busLoader.ts";
+import { Firmware } from "./firmware/firmware.ts";
+import { controllerRom, nextVersion, ROM_SIZE, typeName } from "./firmware/rom.ts";
 import { Journal, type JournalRecord } from "./journal.ts";
 import { ACCESS_ZONES, CARD_WRITE_POINTER, CARDS, FIRE, MAX_DATA, Memory } from "./memory.ts";
 import { BANK_SIZES, passport } from "./passport.ts";
@@ -47,6 +50,8 @@ export const Operation = {
   security: 0x14,
   block: 0x16,
 } as const;
+/** Those that take new firmware over the bus. */
+const LOADABLE_TYPES = [0x24, 0x25, 0x2b, 0x2f];
 const BLOCK_MODES = ["normal", "block", "free", "wait"] as const;
 const FIRE_ON = 0x73;
 const FIRE_OFF = 0x00;
@@ -64,12 +69,14 @@ export class Controller {
   readonly twoBanks: boolean;
   readonly wiegand: boolean;
   readonly x2: boolean;
+  readonly firmware: Firmware;
 
   readonly #complain: (what: string) => void;
   readonly #memory: Memory;
   readonly #registers: Registers;
   readonly #journal: Journal;
   readonly #cardBanks: readonly CardBank[];
+  readonly #loader: BusLoader;
   #isFireCommanded = false;
   #isFireSensed = false;
 
@@ -85,6 +92,10 @@ export class Controller {
     if (!BANK_SIZES.includes(this.cells)) throw new RangeError(`No controller has ${this.cells} cells`);
 
     this.#complain = complain;
+    const complainOfFirmware = (what: string) => complain(`controller ${this.address}: ${what}`);
+    this.firmware = new Firmware(typeName(this.type), "3.7", complainOfFirmware);
+    this.firmware.on("start", () => this.restart());
+    this.#loader = new BusLoader(this.firmware, complainOfFirmware);
     this.#memory = new Memory(this.cells, this.twoBanks, this.#hasFireByte);
     this.#registers = new Registers(this.#memory, this.modes, now);
     this.#journal = new Journal(this.#memory.ring, this.#memory.registers);
@@ -182,6 +193,16 @@ export class Controller {
       eventReadPointer: registers.eventReadPointer,
       cardWritePointer: settings.readUInt16BE(CARD_WRITE_POINTER),
     };
+  }
+
+  /** A file that its loader takes, with the next version. */
+  rom(size = ROM_SIZE): Buffer {
+    return controllerRom(this.type, nextVersion(this.firmware.version), size);
+  }
+
+  /** What its loader says to a frame with firmware. Most types have none on the bus. */
+  load(order: Buffer, isRefused: boolean): Buffer | undefined {
+    return LOADABLE_TYPES.includes(this.type) ? this.#loader.answer(order, isRefused) : undefined;
   }
 
   passport(): Buffer {

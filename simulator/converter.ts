@@ -1,4 +1,8 @@
 import { Controller, type ControllerOptions, Operation } from "./controller.ts";
+import { Firmware } from "./firmware/firmware.ts";
+import { NetworkLoader } from "./firmware/networkLoader.ts";
+import { converterRom, nextVersion, ROM_SIZE } from "./firmware/rom.ts";
+import { isKnock, SerialLoader } from "./firmware/serialLoader.ts";
 import { type Frame, type Request, readFrame, replyFrame } from "./frame.ts";
 
 const Command = {
@@ -8,8 +12,11 @@ const Command = {
   fullInfo: 0x69,
   shortInfo: 0xc8,
 } as const;
+const FRAMED: readonly number[] = [Command.firmware, Command.controller, Command.converter];
 const FIRMWARE_OPERATION = 0xfe;
 const ADVANCED = 1;
+/** What files with firmware call a converter. */
+const DEVICE_NAMES: Readonly<Record<string, string>> = { "K480-Vantel": "K480V2", "K480-WEB": "K480IPV2" };
 const LOWEST_ADDRESS = 2;
 
 const SERIAL = 214;
@@ -38,9 +45,11 @@ export interface ConverterOptions {
 /** A converter with the controllers on its bus. Whatever line a request comes in on, the answer is the same. */
 export class Converter {
   mode: number;
-  version: string;
   readonly model: string;
   readonly serial: number;
+  readonly firmware: Firmware;
+  readonly serialLoader: SerialLoader;
+  readonly #networkLoader: NetworkLoader;
   readonly controllers: readonly Controller[];
   /** What a real device would not take. */
   readonly complaints: string[] = [];
@@ -55,11 +64,12 @@ export class Converter {
   }: ConverterOptions) {
     this.model = model;
     this.serial = serial;
-    this.version = version;
     this.mode = mode;
-    this.controllers = controllers.map(
-      (options) => new Controller(options, now, (complaint) => this.complaints.push(complaint)),
-    );
+    const complain = (what: string) => this.complaints.push(what);
+    this.firmware = new Firmware(this.#deviceName, version, complain);
+    this.serialLoader = new SerialLoader(this.firmware, complain);
+    this.#networkLoader = new NetworkLoader(this.firmware);
+    this.controllers = controllers.map((options) => new Controller(options, now, complain));
   }
 
   /** As the device itself writes it. */
@@ -67,9 +77,14 @@ export class Converter {
     return String(this.serial).padStart(5, "0");
   }
 
+  /** A file that its loader takes, with the next version. */
+  rom(size = ROM_SIZE): Buffer {
+    return converterRom(this.#deviceName, nextVersion(this.firmware.version), size);
+  }
+
   read(bytes: Buffer): Request {
     const command = bytes.readUInt8(0);
-    if (command !== Command.controller && command !== Command.converter) return { bytes, command };
+    if (!FRAMED.includes(command)) return { bytes, command };
     try {
       return readFrame(bytes);
     } catch (error) {
@@ -80,6 +95,15 @@ export class Converter {
 
   /** The answer, if there is any. A refused order is not carried out. */
   answer(request: Request, isRefused: boolean): Buffer | undefined {
+    const { state } = this.firmware;
+    if (state === "starting") return undefined;
+    const isForLoader = request.command === Command.firmware;
+    if (state === "loading" && !isForLoader) {
+      this.complaints.push(`a request to the loader: ${request.bytes.toString("hex")}`);
+      return undefined;
+    }
+    const knocked = this.serialLoader.knock(isKnock(request.bytes));
+    if (knocked || isKnock(request.bytes)) return knocked;
     if (request.command === Command.shortInfo)
       return Buffer.from(`${this.model} S/N:${this.serialText},Mode:${this.mode}\r`);
     if (this.mode !== ADVANCED) return undefined;
@@ -91,7 +115,8 @@ export class Converter {
       case Command.controller:
         return isFrame(request) ? this.#forward(request, isRefused) : WRONG_FRAME;
       case Command.firmware:
-        return WRONG_COMMAND;
+        if (this.model !== "K480-WEB") return WRONG_COMMAND;
+        return isFrame(request) ? this.#networkLoader.answer(request, isRefused) : WRONG_FRAME;
       default:
         this.complaints.push(`unknown command: ${request.bytes.toString("hex")}`);
         return WRONG_COMMAND;
@@ -100,14 +125,19 @@ export class Converter {
 
   /** Whether the request makes a controller do something, rather than only tell. */
   isOrder(request: Request): boolean {
+    if (isForLoader(request)) return true;
     if (!isFrame(request) || request.command !== Command.controller) return false;
     const controller = this.#listed(request.address);
     return controller !== undefined && !controller.absence && request.operation !== Operation.read;
   }
 
+  get #deviceName(): string {
+    return DEVICE_NAMES[this.model] ?? this.model;
+  }
+
   #introduce(): Buffer {
     const title = `${this.model} converter S/N:${this.serialText}`;
-    return Buffer.from(`${title}\r\nVersion ${this.version}\r\nCurrent mode is Advanced\r\n`);
+    return Buffer.from(`${title}\r\nVersion ${this.firmware.version}\r\nCurrent mode is Advanced\r\n`);
   }
 
   /** The list of controllers, or what one of them tells of itself. */
@@ -116,17 +146,29 @@ export class Converter {
     if (frame.address === 0) return replyFrame(frame, Buffer.concat([echo, this.#list()]));
     const controller = this.#listed(frame.address);
     if (!controller) return UNKNOWN_CONTROLLER;
-    return replyFrame(frame, controller.absence ? echo : controller.passport());
+    return replyFrame(frame, this.#isAway(controller) ? echo : controller.passport());
   }
 
   #forward(frame: Frame, isRefused: boolean): Buffer {
-    if (frame.operation === FIRMWARE_OPERATION) return WRONG_COMMAND;
+    const echo = frame.payload.subarray(0, 2);
+    if (frame.operation === FIRMWARE_OPERATION) {
+      // Loaders know their serial number and no address.
+      const serial = echo.readUInt16LE();
+      const receiver = this.controllers.find((one) => (one.serial & 0xffff) === serial && !one.absence);
+      const answer = receiver?.load(frame.payload.subarray(2), isRefused);
+      return replyFrame(frame, answer ? Buffer.concat([echo, answer]) : echo);
+    }
     const controller = this.#listed(frame.address);
     if (!controller) return UNKNOWN_CONTROLLER;
-    const echo = frame.payload.subarray(0, 2);
-    if (controller.absence) return replyFrame(frame, echo);
+    if (this.#isAway(controller)) return replyFrame(frame, echo);
     const answer = isRefused ? refusal(frame) : controller.execute(frame.operation, frame.payload);
     return replyFrame(frame, Buffer.concat([echo, answer]));
+  }
+
+  #isAway({ absence, address, firmware }: Controller): boolean {
+    if (firmware.state === "loading")
+      this.complaints.push(`a request to the loader of controller ${address}`);
+    return absence !== undefined || firmware.state !== "running";
   }
 
   /** One bit for each address. */
@@ -159,6 +201,11 @@ export function mixedControllers(count: number, converterSerial = SERIAL): Contr
     address: LOWEST_ADDRESS + index,
     serial: firstSerial + index,
   }));
+}
+
+/** Whether a loader gets it. One needs a moment for every block. */
+export function isForLoader({ command, operation }: Request): boolean {
+  return command === Command.firmware || (command === Command.controller && operation === FIRMWARE_OPERATION);
 }
 
 function isFrame(request: Request): request is Frame {

@@ -41,11 +41,11 @@ export class Faults {
         hangUp();
         break;
       case "late":
-        this.#later(fault.ms, () => write(output, answer));
+        this.later(fault.ms, () => write(output, answer));
         break;
       case "split":
         write(output, answer.subarray(0, half));
-        this.#later(fault.ms, () => write(output, answer.subarray(half)));
+        this.later(fault.ms, () => write(output, answer.subarray(half)));
         break;
       case "broken":
         write(output, Buffer.of(answer.readUInt8(0), answer.readUInt8(1) ^ 1, ...answer.subarray(2)));
@@ -61,7 +61,8 @@ export class Faults {
     this.#timers.clear();
   }
 
-  #later(ms: number, action: () => void): void {
+  /** Does something in a while, unless the lines are cut before that. */
+  later(ms: number, action: () => void): void {
     const timer = setTimeout(() => {
       this.#timers.delete(timer);
       action();

@@ -16,6 +16,10 @@ export type Frame = Required<Request>;
 const MASK = 0xca;
 const FIRST_PLAIN = 0x30;
 
+/** Frames of the network loader are filled up in another way, and its replies aren't reordered. */
+const LOADER_COMMAND = 0x1d;
+const LOADER_FILL = 0x20;
+
 /**
  * Reads a framed request: command, body in groups of five bytes, `0D`. Throws an error that says what a device
  * would not take.
@@ -27,6 +31,8 @@ export function readFrame(bytes: Buffer): Frame {
   const length = unpacked[1] ?? 0;
   if (length < 8 || Math.ceil(length / 4) * 4 !== unpacked.length) throw new Error("wrong length");
   const wire = unpacked.subarray(0, length);
+  if (bytes[0] === LOADER_COMMAND && unpacked.subarray(length).some((fill) => fill !== LOADER_FILL))
+    throw new Error("wrong fill");
   if (sum(wire) !== 0) throw new Error("wrong checksum");
   const body = Buffer.from(wire);
   REQUEST_ORDER.forEach((position, index) => {
@@ -47,9 +53,10 @@ export function readFrame(bytes: Buffer): Frame {
 export function replyFrame({ command, id, operation, address }: Frame, content: Uint8Array): Buffer {
   const body = Buffer.of(0, 6 + content.length, HEADER_BYTE, id, operation, address, ...content);
   const wire = Buffer.from(body);
-  REPLY_ORDER.forEach((position, index) => {
-    wire[4 + index] = body.readUInt8(position);
-  });
+  if (command !== LOADER_COMMAND)
+    REPLY_ORDER.forEach((position, index) => {
+      wire[4 + index] = body.readUInt8(position);
+    });
   wire[0] = 0xff - sum(wire);
   return Buffer.of(command, ...pack(wire), 0x0d);
 }

@@ -10,6 +10,7 @@ interface Traits {
   readonly twoBanks: boolean;
   readonly wiegand: boolean;
   readonly x2: boolean;
+  readonly firmware: { readonly version: string };
 }
 
 /** What a controller tells of itself: the body of that reply from position 6 on. */
@@ -29,7 +30,7 @@ export function passport(traits: Traits, registers: Registers): Buffer {
     (traits.wiegand ? 0x08 : 0) |
     (traits.twoBanks ? 0x40 : 0) |
     (written === read ? 0 : 0x80);
-  bytes.set([3, 7], 4);
+  bytes.set(traits.firmware.version.split(".").map(Number), 4);
   bytes.writeUInt16LE(written, 7);
   bytes.writeUInt16LE(read, 9);
   bytes[11] = traits.wiegand ? 0x11 : 0;

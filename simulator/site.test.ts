@@ -56,7 +56,6 @@ test.each([
   ["a wrong header byte", "20C84DC2EECFCACACACAC80D", "0248480D"],
   ["a wrong length", "20C84CC20D", "0248480D"],
   ["an unknown command", "410D", "02484A0D"],
-  ["firmware for a controller", "1FC850C2EFCFCECA7ECACA0D", "02484A0D"],
 ])("answers %s", async (_, request, answer) => {
   expect(await ask(request)).toBe(answer);
 });

@@ -1,7 +1,8 @@
 import type { Readable, Writable } from "node:stream";
 import type { Controller } from "./controller.ts";
-import { Converter, type ConverterOptions } from "./converter.ts";
+import { Converter, type ConverterOptions, isForLoader } from "./converter.ts";
 import { type FaultKind, Faults } from "./faults.ts";
+import type { Firmware } from "./firmware/firmware.ts";
 import type { Request } from "./frame.ts";
 import { DialLine } from "./lines/dial.ts";
 import type { Line } from "./lines/line.ts";
@@ -10,6 +11,9 @@ import { Announcement, SearchLine } from "./lines/search.ts";
 import { type Adapter, SerialLine, type UsbPort } from "./lines/serial.ts";
 import { TcpLine } from "./lines/tcp.ts";
 import { isBaudRatePacket, RequestStream } from "./requestStream.ts";
+
+/** How long a loader works on a block. */
+const BLOCK_MS = 20;
 
 /** Enough for any test; a simulator that runs for weeks must not fill the memory. */
 const MOST_REQUESTS = 100_000;
@@ -34,6 +38,9 @@ export class Site {
     this.#converter = new Converter(options);
     this.#tcp = new TcpLine(this.#serve, host, port);
     this.#lines = [this.#tcp];
+    const { firmware } = this.#converter;
+    firmware.on("stop", () => void this.#cutNetwork());
+    firmware.on("start", () => void (this.#isOnline && this.#openNetwork()));
   }
 
   get port(): number {
@@ -46,6 +53,16 @@ export class Site {
 
   set mode(mode: number) {
     this.#converter.mode = mode;
+  }
+
+  /** Of the converter. */
+  get firmware(): Firmware {
+    return this.#converter.firmware;
+  }
+
+  /** A file with the next firmware of the converter: 64 kB, or less for a quick update. */
+  rom(size?: number): Buffer {
+    return this.#converter.rom(size);
   }
 
   get controllers(): readonly Controller[] {
@@ -141,16 +158,25 @@ export class Site {
 
   /** How the converter introduces itself to a network search. */
   readonly searchAnswer = (): string => {
-    const { model, serialText, version } = this.#converter;
+    const { firmware, model, serialText } = this.#converter;
     const nobody = "0.0.0.0";
     const client = this.#lines.find((line) => line.client)?.client ?? nobody;
-    return `${model}-SW:${version} SN${serialText} A:${this.port} B:${this.port + 1} C:${client} D:${nobody}`;
+    return `${model}-SW:${firmware.version} SN${serialText} A:${this.port} B:${this.port + 1} C:${client} D:${nobody}`;
   };
 
   readonly #serve = (input: Readable, output: Writable, hangUp: () => void): void => {
     const stream = new RequestStream();
     input.on("data", (chunk: Buffer) => {
-      for (const bytes of stream.push(chunk)) this.#receive(bytes, output, hangUp);
+      const { serialLoader } = this.#converter;
+      if (!serialLoader.isOn) {
+        for (const bytes of stream.push(chunk)) this.#receive(bytes, output, hangUp);
+        return;
+      }
+      const answer = serialLoader.receive(chunk);
+      if (answer)
+        this.#faults.later(BLOCK_MS, () =>
+          this.#faults.send(answer, this.#faults.take(false), output, hangUp),
+        );
     });
   };
 
@@ -164,6 +190,22 @@ export class Site {
     this.requests.push(request);
     const fault = this.#faults.take(this.#converter.isOrder(request));
     const answer = this.#converter.answer(request, fault?.kind === "refused");
-    if (answer) this.#faults.send(answer, fault, output, hangUp);
+    if (!answer) return;
+    const send = () => this.#faults.send(answer, fault, output, hangUp);
+    if (isForLoader(request)) this.#faults.later(BLOCK_MS, send);
+    else send();
+  }
+
+  /** A converter that starts anew keeps only the USB adapter, which has its power from the computer. */
+  async #cutNetwork(): Promise<void> {
+    await Promise.all(this.#networkLines.map((line) => line.close()));
+  }
+
+  async #openNetwork(): Promise<void> {
+    await Promise.all(this.#networkLines.map((line) => line.open()));
+  }
+
+  get #networkLines(): Line[] {
+    return this.#lines.filter(({ kind }) => kind !== "serial");
   }
 }

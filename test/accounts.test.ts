@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { beforeAll, describe, expect, test } from "vitest";
 import { Connection } from "../src/models/database/connection.ts";
 import { dialects, emptyDatabase } from "./support/database.ts";
 import { type Browser, TestServer } from "./support/server.ts";
@@ -109,22 +109,20 @@ describe.each(dialects)("%s", (dialect) => {
     const [name] = Object.entries(settings).find(([, { value }]) => typeof value === "boolean") ?? [""];
     const value = !settings[name]?.value;
     expect(await root.send("PUT", "/system-settings", { [name]: value })).toMatchObject({ status: 200 });
-    const journal = "/syslog?draw=1&start=0&length=5&search[value]=SYSTEM_SETTINGS_UPDATE_OK";
-    await vi.waitFor(async () => {
-      expect(await root.get(journal)).toMatchObject({
-        body: {
-          data: {
-            recordsFiltered: 1,
-            data: [{ user: "root", ip: expect.stringContaining("127.0.0.1"), facility: "INFO" }],
-          },
-        },
-      });
-    }, 6000);
-
+    // What waits for the journal is written at the end.
     await server.stop();
     await server.start();
     expect(await root.get("/user")).toMatchObject({ status: 401 });
     root = await server.asRoot();
+    const journal = "/syslog?draw=1&start=0&length=5&search[value]=SYSTEM_SETTINGS_UPDATE_OK";
+    expect(await root.get(journal)).toMatchObject({
+      body: {
+        data: {
+          recordsFiltered: 1,
+          data: [{ user: "root", ip: expect.stringContaining("127.0.0.1"), facility: "INFO" }],
+        },
+      },
+    });
     expect(await root.get("/system-settings")).toMatchObject({ body: { data: { [name]: { value } } } });
     const id = (
       (await root.get("/users?start=0&length=9&search[value]=anna&order[0][column]=0")).body as {
@@ -151,15 +149,16 @@ describe.each(dialects)("%s", (dialect) => {
     expect(JSON.stringify(body)).not.toContain("SELECT");
   });
 
-  test("after 20 wrong passwords an address has to wait, whatever its headers say", async () => {
+  test("after 20 wrong passwords and links an address has to wait, whatever its headers say", async () => {
     const fail = async (host: number) => {
       const headers = { "x-forwarded-for": `10.0.0.${host}` };
       return (await server.browser().send("POST", "/login", { login: "root", password: "x" }, headers))
         .status;
     };
-    expect(await Promise.all(Array.from({ length: 19 }, (_, host) => fail(host)))).toEqual(
-      Array(19).fill(404),
+    expect(await Promise.all(Array.from({ length: 18 }, (_, host) => fail(host)))).toEqual(
+      Array(18).fill(404),
     );
+    expect((await server.browser().get("/login/guessed")).status).toBe(404);
     // A login that succeeds uses up no attempt.
     await server.asRoot();
     await server.asRoot();

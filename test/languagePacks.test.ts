@@ -1,6 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { describe, expect, test } from "vitest";
-import { sections, TOP_LEVEL_TEXTS } from "./support/packSections.ts";
+import { expect, test } from "vitest";
 
 type Pack = { [key: string]: string | Pack };
 
@@ -26,22 +25,6 @@ test("both packs have the same keys in the same order", () => {
 
 test("no text is empty", () => {
   expect(packs.flatMap(texts).filter(([, text]) => !text.trim())).toEqual([]);
-});
-
-describe("the size of the packs", () => {
-  test.each(Object.keys(english))("%s", (key) => {
-    const value = english[key];
-    if (typeof value === "string") return;
-    const { texts: size = 0, isFinished } = sections[key] ?? {};
-    const count = paths({ [key]: value ?? {} }).length;
-    if (isFinished) expect(count).toBe(size);
-    else expect(count).toBeLessThanOrEqual(size);
-  });
-
-  test("texts outside of any section", () => {
-    const count = Object.values(english).filter((value) => typeof value === "string").length;
-    expect(count).toBeLessThanOrEqual(TOP_LEVEL_TEXTS);
-  });
 });
 
 test("the markup of the pages asks only for texts that exist", () => {

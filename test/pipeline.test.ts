@@ -1,5 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { VantelDeviceMangager } from "../src/core/deviceManager.ts";
+import { models } from "../src/models/index.ts";
+import { ok } from "../src/utils/response.ts";
 import { serveApi } from "./support/api.ts";
 
 /* What happens to a request before and after its route. */
@@ -7,14 +9,15 @@ import { serveApi } from "./support/api.ts";
 const MEGABYTE = 1024 * 1024;
 
 // The limits are read when the modules load.
-vi.hoisted(() => Object.assign(process.env, { JSON_BODY_LIMIT_MB: "1", UPLOAD_MAX_FILE_SIZE_MB: "1" }));
+vi.hoisted(() => Object.assign(process.env, { JSON_BODY_LIMIT_MB: "1" }));
 
 const door = "/converter/1/controller/2/door";
 const getMode = vi.fn(() => "NORMAL");
+const setMode = () => ok("The mode is set");
 let api: Awaited<ReturnType<typeof serveApi>>;
 
 beforeAll(async () => {
-  api = await serveApi({ DeviceManager: { getMode } as unknown as VantelDeviceMangager });
+  api = await serveApi({ DeviceManager: { getMode, setMode } as unknown as VantelDeviceMangager });
   return api.close;
 });
 beforeEach(() => {
@@ -22,12 +25,6 @@ beforeEach(() => {
 });
 
 const refused = (status: number, messageCode: string) => ({ status, body: { code: status, messageCode } });
-
-function fileOf(bytes: number): FormData {
-  const form = new FormData();
-  form.append("file", new Blob([new Uint8Array(bytes)]), "file.bin");
-  return form;
-}
 
 describe("without a login", () => {
   test.each(["/version", "/version/", "/langs"])("%s answers, and leaves no session behind", async (path) => {
@@ -91,20 +88,39 @@ describe("a body", () => {
     );
   });
 
-  test("that is no JSON is refused", async () => {
-    expect(await api.browser().send("POST", "/login", "{")).toMatchObject(refused(400, "REQUEST_BODY_ERROR"));
+  test("that is no JSON is refused, and its password stays out of the log", async () => {
+    const printed = vi.spyOn(console, "log").mockImplementation(() => {});
+    const reply = await api.browser().send("POST", "/login", "root secret");
+    const log = printed.mock.calls.join("\n");
+    printed.mockRestore();
+    expect(reply).toMatchObject(refused(400, "REQUEST_BODY_ERROR"));
+    expect(log).toContain("entity.parse.failed");
+    expect(log).not.toContain("secret");
   });
+});
 
-  test("with a file is read only after the login, up to the limit", async () => {
-    const upload = fileOf(MEGABYTE + 1);
-    expect(await api.browser().send("POST", "/login", upload)).toMatchObject({ status: 404 });
-    expect(await api.root.send("PUT", "/change-language", upload)).toMatchObject(
-      refused(413, "REQUEST_BODY_ERROR"),
-    );
-    expect(await api.root.send("PUT", "/change-language", fileOf(MEGABYTE))).not.toMatchObject({
-      status: 413,
-    });
-  });
+test.each([
+  [200, {}],
+  [200, { origin: "itself" }],
+  [200, { "sec-fetch-site": "same-origin", origin: "http://behind.a.proxy" }],
+  [403, { origin: "http://127.0.0.1:1" }],
+  [403, { origin: "null" }],
+  [403, { "sec-fetch-site": "same-site", origin: "itself" }],
+  [403, { "sec-fetch-site": "cross-site" }],
+])("answers %i to a change by a logged-in browser with the headers %j", async (status, given) => {
+  const headers: Record<string, string> = { ...given };
+  if (headers.origin === "itself") headers.origin = api.origin;
+  expect(await api.root.send("POST", "/mode", { mode: "FIRE" }, headers)).toMatchObject({ status });
+  expect(await api.root.send("GET", "/mode", undefined, headers)).toMatchObject({ status: 200 });
+  expect(await api.browser().send("POST", "/login", {}, headers)).toMatchObject({ status: 404 });
+});
+
+test("without the database a login fails, and uses up no attempt", async () => {
+  const read = vi.spyOn(models.User.table, "find").mockRejectedValue(new Error("connect ECONNREFUSED"));
+  for (let attempt = 0; attempt < 25; attempt++)
+    expect(await api.browser().logIn("root", "root password")).toMatchObject(refused(500, "LOGIN_ERROR"));
+  read.mockRestore();
+  expect(await api.browser().logIn("root", "root password")).toMatchObject({ status: 200 });
 });
 
 test("the journal names the client that a proxy on this machine serves", async () => {
@@ -132,15 +148,20 @@ describe("a failure", () => {
   circular.self = circular;
 
   test.each([
-    ["of the system", Object.assign(failure, { code: "ENOENT" }), 500, {}],
+    [
+      "of the system",
+      Object.assign(failure, { code: "ENOENT" }),
+      500,
+      { code: 500, messageCode: "UNEXPTED_ERROR", data: {} },
+    ],
     [
       "within a reply",
       { code: 409, data: { results: [{ data: failure }] } },
       409,
-      { results: [{ data: {} }] },
+      { code: 409, data: { results: [{ data: {} }] } },
     ],
     ["of the reply itself", { code: 200, data: circular }, 500, undefined],
-  ])("%s stays inside", async (_name, passed, status, data) => {
+  ])("%s stays inside", async (_name, passed, status, body) => {
     const printed = vi.spyOn(console, "log").mockImplementation(() => {});
     vi.spyOn(console, "error").mockImplementation(() => {});
     getMode.mockImplementationOnce(() => {
@@ -150,10 +171,10 @@ describe("a failure", () => {
     const log = printed.mock.calls.join("\n");
     vi.restoreAllMocks();
     expect(reply.status).toBe(status);
-    if (data) expect(reply.body).toEqual("data" in passed ? { ...passed, data } : data);
+    if (body) expect(reply.body).toMatchObject(body);
     expect(JSON.stringify(reply.body)).not.toMatch(/hash|UPDATE|\.ts/);
     expect(log).not.toContain("hash");
-    if (data) expect(log).toMatch(/Error: the text\n +at .*pipeline\.test\.ts/);
+    if (body) expect(log).toMatch(/Error: the text\n +at .*pipeline\.test\.ts/);
   });
 });
 

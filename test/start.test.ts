@@ -1,10 +1,10 @@
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
 import { dialects, emptyDatabase } from "./support/database.ts";
-import { TestServer } from "./support/server.ts";
+import { freePort, TestServer } from "./support/server.ts";
 
 // Most of the time goes by with waiting for other processes.
 describe.concurrent("the server", () => {
@@ -33,6 +33,18 @@ describe.concurrent("the server", () => {
         data: expect.arrayContaining([expect.objectContaining({ messageKey: "PORT_IS_ALREADY_IS_USE" })]),
       },
     });
+  });
+
+  test("keeps a server on another port from its data", async ({ onTestFinished }) => {
+    const server = await TestServer.start();
+    onTestFinished(() => server.remove());
+    writeFileSync(join(server.dataDir, "config.json"), JSON.stringify({ PORT: await freePort() }));
+    const second = server.spawn();
+    let output = "";
+    second.stdout?.on("data", (text) => (output += text));
+    expect(await once(second, "exit")).toEqual([1, null]);
+    expect(output).toContain("Another server uses the data directory");
+    await server.asRoot();
   });
 
   test.for([0, 60, 200])(

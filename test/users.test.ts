@@ -88,6 +88,23 @@ describe("an account", () => {
     expect(pictures()).toEqual([]);
   });
 
+  test("is added once when it is sent twice, and keeps one picture of those sent at once", async () => {
+    const body = { login: "ines", password: "x", avatarUser: picture };
+    const replies = await Promise.all([1, 2].map(() => root.send("POST", "/user", body)));
+    expect(replies.toSorted((a, b) => a.status - b.status)).toMatchObject([
+      { status: 200 },
+      refusal(500, "SYSTEM_USER_ADD_ERROR_ALREADY_EXIST"),
+    ]);
+    const id = (await list()).find(({ name }) => name.login === "ines")?.id;
+    const change = () => root.send("PUT", `/user/${id}`, { avatarUser: picture });
+    await Promise.all([change(), change(), change()]);
+    expect((await root.get(`/user/${id}`)).body).toMatchObject({
+      data: { imgDist: `./uploads/user-avatar/${pictures()}` },
+    });
+    await root.send("DELETE", `/user/avatar/delete/${id}`);
+    expect(pictures()).toEqual([]);
+  });
+
   test.each(["0", "-1", "x", "1.5", "99999999999999999999", "9999999999"])("has no id %s", async (id) => {
     const missing = refusal(404, "SYSTEM_USER_GET_ERROR_NOT_FOUND");
     expect(await root.get(`/user/${id}`)).toMatchObject(missing);

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from "node:http";
 import type { RequestHandler } from "express";
 import { isFireMode, isLockedRoute } from "../core/fireModeLock.ts";
 import { __ResponseAction } from "../core/global.ts";
@@ -13,6 +14,20 @@ export const isAutheenticated: RequestHandler = ({ path, method, user, core }, _
   const message = access?.message ?? "The access rules are not ready.";
   next(new HttpRestResponse(403, message, "FORBIDDEN", access));
 };
+
+const readingMethods = new Set(["GET", "HEAD", "OPTIONS"]);
+
+/** The browser sends the session along with requests from pages on other ports of this host, too. */
+export const refuseOtherPages: RequestHandler = ({ method, user, headers }, _response, next) => {
+  if (!user || readingMethods.has(method) || isFromOwnPage(headers)) return next();
+  next(new HttpRestResponse(403, "The request comes from a page of another site", "FORBIDDEN", {}));
+};
+
+/** Over plain HTTP browsers name the site only to a server on their own machine, but the origin to all. */
+function isFromOwnPage({ host, origin, "sec-fetch-site": site }: IncomingHttpHeaders): boolean {
+  if (site) return site !== "same-site" && site !== "cross-site";
+  return origin === undefined || origin.split("://")[1] === host;
+}
 
 /** In a fire the doors are opened by the system; nobody may command them from a browser. */
 export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {

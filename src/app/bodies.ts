@@ -1,9 +1,7 @@
 import express, { type RequestHandler } from "express";
-import multer from "multer";
 
 const MEGABYTE = 1024 * 1024;
 const JSON_BODY_LIMIT = (Number(process.env.JSON_BODY_LIMIT_MB) || 16) * MEGABYTE;
-const UPLOAD_LIMIT = (Number(process.env.UPLOAD_MAX_FILE_SIZE_MB) || 32) * MEGABYTE;
 const ANONYMOUS_LIMIT = "100kb";
 
 /** Before the login nobody may make the server hold large bodies. */
@@ -16,14 +14,9 @@ export function bodyParsersBySession(): RequestHandler[] {
   return [
     bySession((limit) => express.json({ limit })),
     bySession((limit) => express.urlencoded({ limit, extended: false })),
+    (request, _response, next) => {
+      request.body ??= {};
+      next();
+    },
   ];
-}
-
-export function uploads(): RequestHandler {
-  const read = multer({ limits: { fileSize: UPLOAD_LIMIT }, defParamCharset: "utf8" }).any();
-  return (request, response, next) => {
-    request.body ??= {};
-    if (!request.user) return next();
-    read(request, response, next);
-  };
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
 import { Router } from "express";
 import session from "express-session";
 import passport from "passport";
@@ -7,9 +8,12 @@ import { Strategy as LocalStrategy } from "passport-local";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
 import { Log } from "../utils/logger.ts";
-import { type BasicResponse, isOk } from "../utils/response.ts";
+import { type BasicResponse, failure, isOk } from "../utils/response.ts";
 
 const log = new Log("APP", undefined);
+
+/** Whoever logs in while the database hangs learns it before the page gives up. */
+const CHECK_LIMIT_MS = 5000;
 
 type Done = (error: unknown, user?: Express.User | false) => void;
 
@@ -49,10 +53,13 @@ async function logIn(
   done: Done,
   login?: string,
 ): Promise<void> {
-  const result = await check;
+  const late = failure("UNEXPTED_ERROR", "The database doesn't answer.");
+  const result = await Promise.race([check, delay(CHECK_LIMIT_MS, late, { ref: false })]);
   const who = login === undefined ? "" : `  LOGIN: [${login}]`;
   const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]${who}`;
   if (isOk(result)) log.info(`${how} successfully. ${details}`);
   else log.error(`${how} failed. ${details}`);
-  done(null, isOk(result) && result.data);
+  // Without the database nobody can tell whether the password is right.
+  if (result.status === "UNEXPTED_ERROR") done(result);
+  else done(null, isOk(result) && result.data);
 }

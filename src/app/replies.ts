@@ -1,7 +1,8 @@
 import type { ErrorRequestHandler, Request, RequestHandler } from "express";
 import { MulterError } from "multer";
+import { __ResponseAction } from "../core/global.ts";
 import { Log } from "../utils/logger.ts";
-import { HttpRestResponse } from "../utils/response.ts";
+import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
 
 const log = new Log("APP", undefined);
 
@@ -16,9 +17,9 @@ export const errorHandlerMiddle: ErrorRequestHandler = (passed, request, respons
   if (response.headersSent) return next(passed);
   // A path that can't be decoded names nothing.
   if (passed instanceof URIError) return defaultRoute(request, response, next);
-  const reply = isBodyFailure(passed) ? refusalOf(passed, request) : passed;
+  const reply = passed instanceof Error ? replyTo(passed, request) : passed;
   const code = httpStatusOf(reply?.code);
-  if (code === undefined && !(reply instanceof Error)) log.error(reply);
+  if (code === undefined) log.error(reply);
   response.status(code ?? 500);
   if (code === 204) response.end();
   else response.json(reply);
@@ -47,9 +48,14 @@ export const defaultRoute: RequestHandler = ({ path, method }, response) => {
   });
 };
 
-function isBodyFailure(passed: unknown): passed is BodyFailure | MulterError {
-  if (passed instanceof MulterError) return true;
-  return passed instanceof Error && "type" in passed && String(passed.type).startsWith("entity.");
+function replyTo(error: Error, request: Request): HttpRestResponse {
+  if (isBodyFailure(error)) return refusalOf(error, request);
+  log.error(error);
+  return new HttpRestResponseBySM(__ResponseAction.makeByProps("UNEXPTED_ERROR", { data: {} }));
+}
+
+function isBodyFailure(error: Error): error is BodyFailure | MulterError {
+  return error instanceof MulterError || ("type" in error && String(error.type).startsWith("entity."));
 }
 
 function refusalOf(failure: BodyFailure | MulterError, { path }: Request): HttpRestResponse {
@@ -57,8 +63,10 @@ function refusalOf(failure: BodyFailure | MulterError, { path }: Request): HttpR
     failure instanceof MulterError
       ? { type: failure.code, status: failure.code === "LIMIT_FILE_SIZE" ? 413 : 400, limit: undefined }
       : { type: failure.type, status: failure.status ?? 400, limit: failure.limit };
+  // What isn't JSON is quoted in the message, and may be a password.
+  const message = type === "entity.parse.failed" ? "The body is no JSON" : failure.message;
   log.warn(
-    `REQUEST BODY: [${type}] STATUS: [${status}] PATH: [${withoutLoginKey(path)}] MESSAGE: [${failure.message}]`,
+    `REQUEST BODY: [${type}] STATUS: [${status}] PATH: [${withoutLoginKey(path)}] MESSAGE: [${message}]`,
   );
   return new HttpRestResponse(status, failure.message, "REQUEST_BODY_ERROR", { type, limit });
 }

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { createServer as createHttpServer, type RequestListener, type Server } from "node:http";
 import { createServer as createHttpsServer } from "node:https";
 import { connect, createServer as createProbe } from "node:net";
+import { createSecureContext } from "node:tls";
 import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
 import type { Log } from "../utils/logger.ts";
 
@@ -35,16 +36,16 @@ export async function removeDeadPipe(endpoint: Endpoint): Promise<void> {
   if (isDead) await rm(endpoint).catch(() => {});
 }
 
-/** Fails as listening will fail. */
-export function tryEndpoint(endpoint: Endpoint): Promise<void> {
-  return new Promise((resolve, reject) => {
+/** Tries it out. */
+export function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoException | undefined> {
+  return new Promise((resolve) => {
     const probe = createProbe();
-    probe.once("error", reject);
-    probe.listen(endpoint, () => probe.close(() => resolve()));
+    probe.once("error", resolve);
+    probe.listen(endpoint, () => probe.close(() => resolve(undefined)));
   });
 }
 
-/** An HTTP server, or an HTTPS server where `PROTOCOL` asks for it and its two files can be read. */
+/** An HTTP server, or an HTTPS server where `PROTOCOL` asks for it and its two files can be used. */
 export function createServer(
   serve: RequestListener,
   log: Log,
@@ -66,7 +67,10 @@ function readCertificate(warn: (key: MessageKey) => void): { key: string; cert: 
   else if (key === "-" || cert === "-") warn("HTTPS_GET_DIRECTION_CERTIFICATE_ERROR");
   else {
     try {
-      return { key: readFileSync(key, "utf8"), cert: readFileSync(cert, "utf8") };
+      const pair = { key: readFileSync(key, "utf8"), cert: readFileSync(cert, "utf8") };
+      // Fails unless the key belongs to the certificate.
+      createSecureContext(pair);
+      return pair;
     } catch {
       warn("HTTPS_CERTIFICATE_ERROR");
     }

@@ -1,29 +1,38 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Log } from "../utils/logger.ts";
+import { runtimeDir } from "../utils/runtimeDir.ts";
+import { lockDirectory } from "./dataLock.ts";
 import { loadEnvironment } from "./environment.ts";
 import { openBrowser } from "./openBrowser.ts";
+
+/** Less than a service manager waits before it kills. */
+const STOP_LIMIT_MS = 5000;
 
 const log = new Log("SERVER", undefined);
 loadEnvironment(log);
 
 // Levels, limits and the language of the log are read when modules load, so these come after the environment.
 const { App } = await import("../app.ts");
-const { createServer, describeEndpoint, endpointFrom, removeDeadPipe, tryEndpoint } = await import(
+const { createServer, describeEndpoint, endpointFrom, failureToListen, removeDeadPipe } = await import(
   "./listen.ts"
 );
 
 const endpoint = endpointFrom(process.env.PORT);
-const endsWithoutServer = process.env.CLOSE_TERMINATE_OFF === "true";
 const app = new App();
-await removeDeadPipe(endpoint);
+for (const signal of ["SIGINT", "SIGTERM"] as const)
+  process.once(signal, () => stop().finally(() => process.exit()));
 
-// A second server would poll the same doors and take events that are then lost with it. So one that can't
-// listen builds no services.
-let refusal: NodeJS.ErrnoException | undefined;
-await app.run(async () => {
-  if (endsWithoutServer) await tryEndpoint(endpoint).catch((error) => (refusal = error));
-  return refusal === undefined;
-});
+// A second server would poll the same doors and take events that are then lost with it. So one that shares its data
+// ends, and one that can't listen builds no services.
+const isAlone = await lockDirectory(runtimeDir());
+const endsWithoutServer = !isAlone || process.env.CLOSE_TERMINATE_OFF === "true";
+await removeDeadPipe(endpoint);
+const refusal = endsWithoutServer ? await failureToListen(endpoint) : undefined;
+if (!isAlone && !refusal) {
+  log.error(`Another server uses the data directory [${runtimeDir()}]`);
+  process.exit(1);
+}
+await app.run(async () => refusal === undefined);
 
 log.info("Init App");
 log.info(describeEndpoint(endpoint));
@@ -32,6 +41,11 @@ else if (app.express) start(app.express);
 else {
   log.error("The application is not initialised, the server is not started");
   process.exit(1);
+}
+
+/** What has to happen before the process ends. A database that hangs doesn't keep it. */
+export async function stop(): Promise<void> {
+  await Promise.race([app.stopLogs(), delay(STOP_LIMIT_MS)]);
 }
 
 function start(express: NonNullable<typeof app.express>): void {

@@ -38,7 +38,7 @@ function externalPacks(directory: string): string[] {
   }
   const count = getCountOfFileInDir(directory);
   if (!isOk(count)) {
-    log.warn(`${messageLine("LANGUAGE_FILE_ERROR")}  \n${" ".repeat(16)}STATUS: [${count.message}]`);
+    log.warn(`${messageLine("LANGUAGE_FILE_ERROR")}  STATUS: [${count.message}]`);
     return [];
   }
   const names = checkAllowedLanguage(readdirSync(directory).sort());

@@ -145,7 +145,8 @@ onBothEngines((database) => {
   test("a long run gives way to everybody else, and goes on where it was over a new connection", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    const cells = Array.from({ length: 250 }, (_, index) => index * 8);
+    converter.services.accessGate.isReady = true;
+    const cells = Array.from({ length: 200 }, (_, index) => index * 8);
     let isOver = false;
     // On a slow line, where each exchange takes its time.
     const run: Run = async ({ props }, { header, line }) => {
@@ -161,7 +162,7 @@ onBothEngines((database) => {
     });
     const sent = () =>
       site.requests.filter(
-        ({ operation, payload }) => operation === 2 && payload?.[0] === 0 && payload[2] === 8,
+        ({ operation, payload }) => operation === 2 && payload?.readUIntBE(0, 3) === 0xa008,
       );
     const waitForCell = (cell: number) => waitUntil(() => expect(sent().length).toBeGreaterThan(cell));
 
@@ -170,15 +171,15 @@ onBothEngines((database) => {
     const polls = () => site.requests.filter(({ address }) => address === 5).length;
     const before = polls();
     await waitUntil(() => expect(polls()).toBeGreaterThan(before));
-    expect(sent().length).toBeLessThan(150);
+    expect(sent().length).toBeLessThan(100);
 
     await site.offline();
     await site.online();
     skip(31_000);
-    await waitForCell(150);
+    await waitForCell(100);
     converter.setInternalMode("FIRE");
     await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
-    expect(sent().length).toBeLessThan(200);
+    expect(sent().length).toBeLessThan(180);
     converter.setInternalMode("NORMAL");
     await waitUntil(() => expect(isOver).toBe(true));
     const read = sent().map(({ payload }) => payload?.readUInt16BE(3));

@@ -256,10 +256,11 @@ export class ConvertorClass {
     if (!Object.hasOwn(ConverteMode, mode))
       return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
     if (mode !== this.internalMode) {
+      const fireOnPending = mode === ConverteMode.FIRE;
       // An evacuation that a controller has begun by itself is none of ours to end.
       const fireOffPending = this.internalMode === ConverteMode.FIRE;
       for (const controller of this.controllersManager.listMap.values()) {
-        Object.assign(controller, { fireOffPending, lastFireCmdStamp: 0 });
+        Object.assign(controller, { fireOnPending, fireOffPending, lastFireCmdStamp: 0 });
         // One that has just missed a poll needs the command like all others.
         controller.endRepair();
       }

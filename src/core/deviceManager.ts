@@ -1,20 +1,27 @@
 import type { ConverterRow, NewConverter } from "../models/converter.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { listSerialPorts } from "../utils/serialClient.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { ControllerServices } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
+import { DialIns } from "./deviceManager/dialIns.ts";
 import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
+import { type ExcludedAdapter, ExcludedAdapters } from "./deviceManager/excludedAdapters.ts";
 import { deviceLog, log } from "./deviceManager/log.ts";
 import { isSamePlace, Merge, type NewcomerProps, NOBODY } from "./deviceManager/merge.ts";
 import { ConverterPool } from "./deviceManager/pool.ts";
+import { ProxySearch } from "./deviceManager/proxySearch.ts";
+import { DeviceSearch } from "./deviceManager/search.ts";
+import type { ListPorts } from "./deviceManager/usbPorts.ts";
+import { UsbSearch } from "./deviceManager/usbSearch.ts";
 import type { LineType } from "./vantelTypes.ts";
 
 export type { ConverterEntry } from "./deviceManager/pool.ts";
 
-const DEF_SERCH_INTEREVAL = 5000;
-const CONNECTION_INTERVAL = 5000;
+/** How often devices are looked for; 0 leaves that out. */
+const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 
 /** Owns the converters of the running system, and holds the mode of the whole site. */
 export class VantelDeviceMangager {
@@ -25,30 +32,46 @@ export class VantelDeviceMangager {
   };
   private mode: ConverteMode = ConverteMode.NORMAL;
   private readonly adapters = new UsbAdapters(this.converter);
+  private readonly excluded: ExcludedAdapters;
   private readonly merge: Merge;
+  private readonly usb: UsbSearch;
+  private readonly search: DeviceSearch;
+  private readonly dialIns: DialIns;
+  private readonly proxySearch: ProxySearch;
   private readonly turns = new Turns();
   private timers: NodeJS.Timeout[] = [];
 
-  constructor(private readonly services: ControllerServices) {
-    this.merge = new Merge(this.converter, this.adapters, services, () => this.mode);
+  constructor(
+    private readonly services: ControllerServices,
+    listPorts: ListPorts = listSerialPorts,
+  ) {
+    const { adapters, converter: pool } = this;
+    this.excluded = new ExcludedAdapters(pool, services.models, listPorts);
+    this.merge = new Merge(pool, adapters, services, () => this.mode);
+    this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);
+    this.search = new DeviceSearch(services, this.merge, this.usb);
+    this.dialIns = new DialIns(services, this.merge);
+    this.proxySearch = new ProxySearch(services, pool, this.merge);
     const { AGW_FIRE_ALARM } = AGWEventGeneratorClass.EVENT_TYPES;
     services.accessGate.eventTransmiter.on(AGW_FIRE_ALARM, (alarm) => this.onFireAlarm(alarm));
   }
 
   async init(): Promise<BasicResponse> {
-    this.adapters.loadExcludedAdapters();
+    this.excluded.loadExcludedAdapters();
     const loaded = await this.loadConvertersDB();
     log.console("INIT", "CONVERTERS_LOAD_DB_INFO", `  STATUS: [${loaded.status}]`);
     log.console("INIT", "DEVICE_SCAN_STATUS");
-    this.timers = [
-      setInterval(() => this.scanDevice(), DEF_SERCH_INTEREVAL),
-      setInterval(() => this.connectionHandler(), CONNECTION_INTERVAL),
-    ];
+    if (DEF_SERCH_INTEREVAL > 0)
+      this.timers = [
+        setInterval(() => void this.scanDevice(), DEF_SERCH_INTEREVAL),
+        setInterval(() => void this.connectionHandler(), DEF_SERCH_INTEREVAL),
+      ];
     return ok("Init Device Manager done successfully");
   }
 
   async stop(): Promise<void> {
     for (const timer of this.timers) clearInterval(timer);
+    await Promise.all([this.search.stop(), this.dialIns.stop(), this.proxySearch.stop()]);
     await this.empty();
   }
 
@@ -62,7 +85,8 @@ export class VantelDeviceMangager {
       const converter = this.converter.workList.get(row.id);
       const isShared = serial.includes(row) && serial.filter((other) => isSamePlace(other, row)).length > 1;
       // Which of the devices is on the port now, only the search for devices can tell.
-      if (!isShared || !converter || converter.deviceMismatch || converter.checkLineLock()) continue;
+      if (!isShared || !converter || converter.deviceMismatch) continue;
+      if (converter.isAnswering || converter.checkLineLock()) continue;
       await converter.setDeviceMismatch("");
       const what = `Converters share endpoint [${row.address}]. Polling suspended until scan.`;
       deviceLog.info(`${what} S/N: [${row.serial}]`);
@@ -126,6 +150,22 @@ export class VantelDeviceMangager {
     return failure("ERROR_INVALID_PARAMETER", `Converter with id:[${id}] not found wrong arguments.`);
   }
 
+  getExcludedAdapters(): Promise<ExcludedAdapter[]> {
+    return this.excluded.list();
+  }
+
+  /** Takes one adapter off the list, or all. The converters that it has kept out of the pool come back. */
+  async clearExcludedAdapters(serial?: string): Promise<BasicResponse<string[]>> {
+    const cleared = await this.excluded.clear(serial);
+    if (!isOk(cleared)) return cleared;
+    this.usb.forgetPorts();
+    const loaded = await this.loadConvertersDB();
+    if (!isOk(loaded)) deviceLog.warn(`Load converters after excluded adapters clear: ${loaded.message}`);
+    const details = `S/N: [${cleared.data.join(", ")}] WORKLIST: [${this.converter.workList.size}]`;
+    deviceLog.info(`Excluded USB adapters cleared. ${details}`);
+    return cleared;
+  }
+
   getMode(): ConverteMode {
     return this.mode;
   }
@@ -183,9 +223,20 @@ export class VantelDeviceMangager {
     }
   }
 
-  /* Neither is built yet: the search for devices on USB ports and the network, and the lines that converters open. */
-  private scanDevice(): void {}
-  private connectionHandler(): void {}
+  /** Looks for converters on the network and on the USB ports. */
+  scanDevice(): Promise<void> {
+    return this.search.scanDevice();
+  }
+
+  /** Sees to the lines that begin elsewhere: of converters that dial in, or that a proxy server holds. */
+  async connectionHandler(): Promise<void> {
+    try {
+      this.dialIns.tcpServerHandler();
+      await this.proxySearch.proxyHandler(this.connectionSettings.proxy.keysArr);
+    } catch (error) {
+      log.reportFault("PROXY_HANDLER", error);
+    }
+  }
 }
 
 function alreadyAssigned(): BasicResponse<never> {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { BasicResponse } from "../utils/response.ts";
 import { serverRoot } from "../utils/runtimeDir.ts";
 import { type Histories, ResponseActionClass, type SystemLogQueues } from "./responseAction.ts";
 import { type Catalogue, SystemMessage } from "./systemLogMessage.ts";
@@ -17,7 +18,7 @@ export const __SystemMessage: Catalogue = SystemMessage;
 
 /** The runtime settings, as far as everybody may read them. */
 export interface Settings {
-  readonly values: ReadonlyMap<string, { readonly v: unknown }>;
+  readonly values: ReadonlyMap<string, { readonly v: unknown; set?(value: string): Promise<BasicResponse> }>;
 }
 
 export let __SystemSettings: Settings;

@@ -2,13 +2,36 @@ import { checkLogLevel, Loglevel } from "../utils/logger.ts";
 import type { BasicResponse } from "../utils/response.ts";
 import type { ResultStatus } from "./genericTypes.ts";
 import { __ResponseAction } from "./global.ts";
+import type { SMess } from "./responseAction.ts";
 import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
 
-const USER = "core";
+/** What became of an operation: the message that names it, and what comes with it. */
+export interface Outcome {
+  key: MessageKey;
+  /** Stands in for the text of the message. */
+  text?: string;
+  /** Follows the text, in the reply and in the logs. */
+  details?: string;
+  /** An empty record unless it is given; null leaves it out of the reply. */
+  data?: unknown;
+}
 
 /** The logging front as the server's own services use it: a catalogue text, and the details of the case behind it. */
 export class ModuleLog {
-  constructor(readonly module: string) {}
+  constructor(
+    readonly module: string,
+    /** The login of whoever is being served. */
+    readonly user = "core",
+  ) {}
+
+  /** A whole message, to be written down and sent. */
+  message(subModule: string, { key, text, details = "", data = {} }: Outcome): SMess {
+    const { module, user } = this;
+    const message = __ResponseAction.makeByProps("DEFAULT_MESSAGE", { module, subModule, user, data });
+    message.assign(SystemMessage[key]);
+    message.updateMessage((text ?? message.message) + details);
+    return message;
+  }
 
   /** To the console and the daily file, in special cases at another level than the catalogue's. */
   console(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
@@ -18,7 +41,7 @@ export class ModuleLog {
 
   /** To the system journal, likewise. */
   journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
-    const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: USER });
+    const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: this.user });
     message.updateMessage(message.message + details);
     message.updateFacility(facility);
     __ResponseAction.systemLog(message);
@@ -66,7 +89,7 @@ export class ModuleLog {
   }
 
   private entry(subModule: string, message: string) {
-    return { module: this.module, subModule, user: USER, message };
+    return { module: this.module, subModule, user: this.user, message };
   }
 }
 

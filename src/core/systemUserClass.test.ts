@@ -1,22 +1,29 @@
 import { expect, test } from "vitest";
-import { roleRoutesRulesList } from "./systemUser/roleRoutesRulesList.ts";
+import { granted } from "./systemUser/roleRoutesRulesList.ts";
 import { SystemUserClass } from "./systemUserClass.ts";
+import { UserRole } from "./userRole.ts";
 
 const { routeList } = new SystemUserClass();
 
-test("each role has its rules, and nothing is granted before they are loaded", () => {
-  const sizes = [...roleRoutesRulesList].map(([role, rules]) => [role, rules.length]);
-  expect(Object.fromEntries(sizes)).toEqual({
-    administrator: 183,
-    security: 31,
-    accountant: 69,
-    accountantReports: 44,
-    hrManager: 49,
-    headOfDepartments: 45,
-  });
+test("nothing is granted before the rules are loaded", () => {
   expect(routeList.checkAccess("administrator", "GET", "/user")).toMatchObject({
     message: "Role:[administrator] doenst found in system.",
   });
+});
+
+test("no rule of a role opens a route to it that the table gives to others alone", () => {
+  routeList.init();
+  const roles = Object.values(UserRole);
+  const opened = Object.entries(granted).map(([route]) => {
+    const [method = "", path = ""] = route.split(" ");
+    const sent = path.replace(/:\w+/g, "7");
+    return [route, roles.filter((role) => routeList.checkAccess(role, method, sent).status === "OK")];
+  });
+  const given = Object.entries(granted).map(([route, names]) => [
+    route,
+    roles.filter((role) => names.includes(role)),
+  ]);
+  expect(opened).toEqual(given);
 });
 
 test.each([

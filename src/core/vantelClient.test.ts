@@ -1,4 +1,4 @@
-import "../../test/support/workingDirectory.ts";
+import "../../test/support/dataDirectory.ts";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";

@@ -10,6 +10,7 @@ export {
 export { parseControllersList } from "./protocol/controllersList.ts";
 export {
   type ConverterInfo,
+  deviceText,
   parseConverterFullInfo,
   parseConverterSmallInfo,
 } from "./protocol/converterInfo.ts";

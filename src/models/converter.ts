@@ -11,6 +11,9 @@ import {
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable } from "./database/table.ts";
 
+/** The most converters that one request adds to try the lists out with. */
+const FILL_LIMIT = 1000;
+
 /** Refuses null, empty text and 0. */
 function ifEmpty(name: string) {
   return (value: unknown) => (value ? undefined : `${name} is null or empty`);
@@ -138,7 +141,7 @@ export class Converter extends ExchangeableModel<Columns> {
     if (address == null || firstPort == null || count == null)
       return failure("ERROR_INVALID_PARAMETER", "Wrong incoming argument(s).", {});
     let failures = 0;
-    for (let i = 0; i < count; i++) {
+    for (let i = 0; i < Math.min(count, FILL_LIMIT); i++) {
       const line = { address, port: firstPort + i, connType: LineType.TCP };
       const result = await this.add({ ...line, serial: String(i), desc: "xcxc", name: `Stub: ${i * 100}` });
       if (isOk(result)) console.log(String(result));

@@ -1,5 +1,5 @@
 import { Op } from "sequelize";
-import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, ok, unwrap } from "../utils/response.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import type { NewRow } from "./database/columns.ts";
 import { type Maybe, type UpdateResult, wrongIncomingData } from "./database/model.ts";
@@ -63,8 +63,16 @@ export class Employee extends EmployeeQueries {
       const { imgDist, sex, isGuest, personalRate } = info;
       const changed = await this.table.update(
         {
-          ...{ comment, description, fullName, shortName, personalNumber, position },
-          ...{ imgDist, sex, isGuest, personalRate },
+          comment,
+          description,
+          fullName,
+          shortName,
+          personalNumber,
+          position,
+          imgDist,
+          sex,
+          isGuest,
+          personalRate,
           birthday: info.birthdayUnixTime,
           accessTypeSource: info.personalSettings.accessType,
         },
@@ -117,7 +125,7 @@ export class Employee extends EmployeeQueries {
       if (members.length === 0) return failure("ERROR", "No found department.", []);
       const where = { id: members, accessTypeSource: "department" };
       for (const { id } of await this.table.find({ columns: ["id"], where })) {
-        await this.withdrawAccess(id);
+        unwrap(await this.models.Parameter.replaceAccess({ employeeId: id }, noAccess));
         const message = "Update parameters after delete departaments";
         this.events.raise("PARAMETER_UPDATE", ok(message, { employeeId: id }));
       }
@@ -130,16 +138,6 @@ export class Employee extends EmployeeQueries {
     return this.table.connection.transaction(async () => {
       await this.models.EmployeesLockMode.table.delete();
       return super.deleteAll();
-    });
-  }
-
-  /** All or nothing: a member left without any rule would keep a card that opens doors. */
-  private withdrawAccess(employeeId: number): Promise<unknown> {
-    const { Parameter } = this.models;
-    return this.table.connection.transaction(async () => {
-      await this.table.update({ accessTypeSource: "allow" }, { id: employeeId });
-      await Parameter.table.delete({ employeeId });
-      await Parameter.table.insert({ ...noAccess, employeeId });
     });
   }
 

@@ -41,7 +41,7 @@ export type EmployeesLockModeRow = Row<Columns>;
 /** A period with the title of its reason. */
 export type LockPeriod = EmployeesLockModeRow & { reasonName: string };
 
-const DELETED = 2;
+export const DELETED = 2;
 const IN_PROCESS = 1;
 const notDeleted = { [Op.ne]: DELETED };
 

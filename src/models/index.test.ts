@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -27,6 +27,7 @@ test("opens a new database in a folder that it makes", async () => {
   expect(await models.init(directory)).toEqual({ status: "OK", message: "Init done successfully", data: {} });
   expect(await models.Version.get()).toMatchObject({ data: { version: "v_2_6" } });
   expect(existsSync(join(directory, "database.sqlite"))).toBe(true);
+  expect(statSync(directory).mode & 0o777).toBe(0o700);
   await models.connection.close();
 });
 

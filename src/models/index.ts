@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { chmodSync, existsSync, mkdirSync } from "node:fs";
+import { dirname, join, resolve, sep } from "node:path";
 import { Log, Loglevel } from "../utils/logger.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
@@ -46,9 +46,10 @@ function engineIn(directory: string): Engine {
   );
 }
 
+/** Makes it if it isn't there, and keeps it to its owner: the files hold password hashes and everybody's cards. */
 function prepareFolder(directory: string): void {
-  if (existsSync(directory)) return;
-  log.warn(`Ceate db dir [${directory}]`);
+  const stands = existsSync(directory);
+  if (!stands) log.warn(`Ceate db dir [${directory}]`);
   try {
     createFolder(directory);
   } catch {
@@ -57,6 +58,8 @@ function prepareFolder(directory: string): void {
     );
     process.exit(1);
   }
+  // One that stood outside of the data directory may have other uses.
+  if (!stands || directory.startsWith(resolve(runtimeDir()) + sep)) protect(directory);
 }
 
 function createFolder(folder: string): void {
@@ -64,4 +67,12 @@ function createFolder(folder: string): void {
   createFolder(dirname(folder));
   log.warn(`Create folder [${folder}]`);
   mkdirSync(folder);
+}
+
+function protect(folder: string): void {
+  try {
+    chmodSync(folder, 0o700);
+  } catch (error) {
+    log.warn(`The database directory can't be protected: ${(error as Error).message}`);
+  }
 }

@@ -49,6 +49,34 @@ onBothEngines((database) => {
     expect(await Parameter.table.count()).toBe(3 - (Number(expected) || 0));
   });
 
+  test("new settings replace the rules of their owner with the source, or nothing changes", async () => {
+    const { Employee, Entity } = database.models;
+    const other = (await Entity.table.insert({ name: "Yard" })).id;
+    const rules = async () => {
+      const found = await Parameter.table.findAll({ employeeId: 1 });
+      return found.map(({ entityId, accessTypeSource }) => [entityId, accessTypeSource]);
+    };
+    const source = async () => (await Employee.table.findById(1))?.accessTypeSource;
+    const zone = (id: number, access: string) => ({ id, access, workZone: "yes" });
+
+    await Parameter.changeAccess({ ...ofDepartment, accessTypeSource: "ever" });
+    await Parameter.replaceAccess(everywhere, { accessType: "allow", workZone: "yes", access: "ever" });
+    expect(await rules()).toEqual([[null, "ever"]]);
+    const zones = [zone(1, "never"), zone(other, "schedule")];
+    await Parameter.replaceAccess(everywhere, { accessType: "entity", objectsSettings: zones });
+    await Parameter.replaceAccess(everywhere, { accessType: "entity", objectsSettings: [zone(1, "ever")] });
+    expect(await rules()).toEqual([
+      [other, "schedule"],
+      [1, "ever"],
+    ]);
+    const broken = { accessType: "entity", objectsSettings: [zone(1, "never"), zone(777, "ever")] } as const;
+    expect(await Parameter.replaceAccess(everywhere, broken)).not.toMatchObject({ status: "OK" });
+    expect(await rules()).toHaveLength(2);
+    await Parameter.replaceAccess(everywhere, { accessType: "department" });
+    expect([await source(), await rules()]).toEqual(["department", []]);
+    expect(await Parameter.table.count(ofDepartment)).toBe(1);
+  });
+
   test("listeners hear whose rules are new", async () => {
     const heard = listenTo(Parameter);
     expect(await Parameter.eventUpdate({ departmentId: 1 })).toMatchObject({ status: "OK" });

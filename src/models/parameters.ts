@@ -37,8 +37,27 @@ export type Rule = Partial<Omit<ParameterRow, "id" | "createdAt" | "updatedAt">>
 /** The rules of an owner that are about to be replaced, by the kind of access that it gets. */
 export type ReplacedRules = Owner & { accessType: string };
 
+/** What the editors of people and departments say of access to one zone, or to all. */
+interface ZoneAccess {
+  /** "yes", "no" or "department". */
+  workZone: string;
+  /** "ever", "never", "schedule" or "department". */
+  access: string;
+}
+
+/** Where an owner's rules come from, and what they are. */
+export type AccessSettings =
+  | ({ accessType: "allow" } & ZoneAccess)
+  | {
+      accessType: "entity";
+      objectsSettings: readonly (ZoneAccess & { id: number; activePeriod?: number | null })[];
+    }
+  | { accessType: "department" };
+
+export type DepartmentAccess = Exclude<AccessSettings, { accessType: "department" }>;
+
 /** What is left to people whose access came from a department that they have lost. */
-export const noAccess = { isWorkZone: "no", accessTypeSource: "never" };
+export const noAccess: AccessSettings = { accessType: "allow", workZone: "no", access: "never" };
 
 const EventsAlias = names("PARAMETER_UPDATE");
 
@@ -79,6 +98,41 @@ export class Parameter extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
+  /**
+   * Gives an employee or a department the rules of its settings, all or none: a rule for one zone that is taken for a
+   * rule for all of them would open every door. Zones that the settings don't name keep theirs. Whoever calls this tells
+   * the listeners.
+   */
+  replaceAccess(
+    ...[owner, settings]:
+      | [employee: { employeeId: number }, AccessSettings]
+      | [department: { departmentId: number }, DepartmentAccess]
+  ): Promise<BasicResponse<undefined>> {
+    const { Department, Employee, connection } = this.models;
+    const place = { employeeId: null, departmentId: null, ...owner };
+    return attempt(async () => {
+      await connection.transaction(async () => {
+        const source = { accessTypeSource: settings.accessType };
+        const changed =
+          "employeeId" in owner
+            ? await Employee.table.update(source, { id: owner.employeeId })
+            : await Department.table.update(source, { id: owner.departmentId });
+        if (!changed) throw failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
+        if (settings.accessType === "entity") {
+          await this.table.delete({ ...place, entityId: null });
+          for (const { id: entityId, ...access } of settings.objectsSettings) {
+            await this.table.delete({ ...place, entityId });
+            await this.table.insert({ ...place, entityId, ...ruleOf(access) });
+          }
+        } else {
+          await this.table.delete(place);
+          if (settings.accessType === "allow") await this.table.insert({ ...place, ...ruleOf(settings) });
+        }
+      });
+      return ok("Replace access done successfully");
+    }, reduceModelResponse);
+  }
+
   /** Tells the listeners that the rules of one owner are new. */
   eventUpdate(parameter: Maybe<Owner>): Promise<BasicResponse<Required<Owner>>> {
     return attempt(async () => {
@@ -97,6 +151,10 @@ export class Parameter extends ExchangeableModel<Columns> {
       return ok("Parametrs get successfully", parameters);
     }, errorFromModel);
   }
+}
+
+function ruleOf({ workZone, access, activePeriod = null }: ZoneAccess & { activePeriod?: number | null }) {
+  return { isWorkZone: workZone, accessTypeSource: access, activePeriodMask: activePeriod };
 }
 
 /** Nothing when the owner that the kind of access needs is missing: by half a condition, others would lose theirs. */

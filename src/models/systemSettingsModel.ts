@@ -1,9 +1,9 @@
+import { SystemSettingDeafultBin } from "../core/settings.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { integer, primaryKey, stamps, string, text } from "./database/columns.ts";
 import { errorFromModel, Model } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
-import { SystemSettingDeafultBin } from "./systemSettings/defaults.ts";
 
 const columns = {
   id: primaryKey(),
@@ -49,7 +49,10 @@ export class SystemSetting extends Model<Columns> {
       return ok(
         "Pull srttings done successfully.",
         rows.map(({ id, name, groupId, dataType, value }) => ({
-          ...{ id, name, groupId, dataType },
+          id,
+          name,
+          groupId,
+          dataType,
           value: readers[dataType]?.(value) ?? null,
         })),
       );

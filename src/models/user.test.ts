@@ -57,8 +57,8 @@ onBothEngines((database) => {
       ["anna", "anna password", "ERROR_INVALID_ACCESS"],
       ["nobody", "Anna password", "ERROR_NOT_FOUND"],
       ["anna\0", "Anna password", "ERROR_NOT_FOUND"],
-      ["anna", undefined, "UNEXPTED_ERROR"],
-      [{ ne: 1 }, "Anna password", "UNEXPTED_ERROR"],
+      ["anna", undefined, "ERROR_INVALID_ACCESS"],
+      [{ ne: 1 }, "Anna password", "ERROR_INVALID_ACCESS"],
     ] as [string, string, string][];
     for (const [login, password, status] of refusals)
       expect(await User.authenticate(login, password)).toMatchObject({ status });
@@ -66,7 +66,7 @@ onBothEngines((database) => {
     await User.delete(id);
     expect(await User.authenticate("anna", "Anna password")).toMatchObject({ message: "Auth decline" });
     expect(await User.checkingLogin("aNNa")).toMatchObject({ status: "ERROR_ALREADY_EXIST" });
-    expect(await User.add({ login: "anna", password: "x" })).toMatchObject({ status: "UNEXPTED_ERROR" });
+    expect(await User.add({ login: "anna", password: "x" })).toMatchObject({ status: "ERROR_ALREADY_EXIST" });
   });
 
   test("never stores or hands out a password as it was typed", async () => {

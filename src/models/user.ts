@@ -1,4 +1,4 @@
-import { Op } from "sequelize";
+import { Op, UniqueConstraintError } from "sequelize";
 import { UserRole } from "../core/userRole.ts";
 import { Log } from "../utils/logger.ts";
 import { hashPassword, passwordMatches } from "../utils/password.ts";
@@ -53,6 +53,8 @@ const builtInInfo = { fullName: "", shortName: "", imgDist: "", role: UserRole.A
 const sortable = { id: "id", login: "login", email: "email", role: "role", lang: "lang" } as const;
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
+const LOGIN_TAKEN = "Erorr user alredy exist";
+
 const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
 
 /** The people who log in. */
@@ -85,11 +87,14 @@ export class User extends ExchangeableModel<Columns> {
       const state = UserState.ACTIVE;
       const created = await this.insert({ ...info, login: login?.toLowerCase(), password, state });
       return ok("Saving user successfully", created);
-    }, reduceModelResponse);
+    }, reduceAddition);
   }
 
   authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
+      // They come as somebody sent them.
+      if (typeof login !== "string" || typeof password !== "string")
+        return failure("ERROR_INVALID_ACCESS", "Auth decline");
       const user = await this.findByLogin(login);
       if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
       if (user.state !== UserState.ACTIVE || !(await passwordMatches(password, user.password)))
@@ -180,7 +185,7 @@ export class User extends ExchangeableModel<Columns> {
   checkingLogin(login: string | undefined): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (!login) return wrongIncomingData(login);
-      if (await this.findByLogin(login)) return failure("ERROR_ALREADY_EXIST", "Erorr user alredy exist");
+      if (await this.findByLogin(login)) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
       return ok("Login is free ");
     }, reduceModelResponse);
   }
@@ -312,6 +317,11 @@ export class User extends ExchangeableModel<Columns> {
 
 function withoutPassword({ password, ...user }: UserRecord & { password?: string }): UserRecord {
   return user;
+}
+
+function reduceAddition(caught: unknown): BasicResponse<never> {
+  if (caught instanceof UniqueConstraintError) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
+  return reduceModelResponse(caught);
 }
 
 function unexpected(message: string) {

@@ -2,10 +2,10 @@ import type { Request, Response } from "express";
 import passport from "passport";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
+import { loginLimiter } from "./frame/loginLimiter.ts";
 import { cookieOf } from "./frame/read.ts";
 import { type Answer, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
-import { loginLimiter } from "./loginLimiter.ts";
 
 const INDEX_HTML = "/index.html";
 
@@ -24,6 +24,7 @@ router.post(
 /** Needs both keys of a link: the one in the address and the one that the link's browser holds. */
 router.get(
   "/login/:link",
+  loginLimiter,
   route(
     "AUTH",
     "LOGIN_BY_USERS_AUTH_LINK",

@@ -1,7 +1,10 @@
 import { ModuleLog } from "../core/moduleLog.ts";
+import type { ControllerEventRow } from "../models/controllerEvent.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { deviceTableRequest, idsOf, wholeNumber } from "./frame/read.ts";
+import type { Json } from "./frame/json.ts";
+import { pageAnswer } from "./frame/list.ts";
+import { deviceTableRequest, idsOf, sameColumns, wholeNumber } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -9,28 +12,29 @@ const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 
 const log = new ModuleLog(CONTROLLER_ROUTE);
 
-const noRows = { recordsTotal: 0, recordsFiltered: 0, data: [] };
+export type { AccessJournalRow } from "../models/accessGateWay.ts";
+export type StoredEvent = Json<ControllerEventRow>;
 
 export const router = createRouter();
 
 /* The journal of one controller, as it was read. */
 
-const rawColumns = new Map(["time", "type", "direction", "code"].map((column) => [column, column]));
+const rawColumns = sameColumns("time", "type", "direction", "code");
 
 router.get(
   "/controller/:id/events",
-  route(CONTROLLER_ROUTE, "CONTROLLER_EVENT", "exceptions", async ({ params, query }) => {
-    const { draw, ...page } = deviceTableRequest(query, rawColumns);
-    const read = await models.ControllerEvent.readAllEvents(wholeNumber(params.id), page);
-    const table = { limit: query.length, offset: query.start, draw };
-    if (isOk(read) || read.status === "ERROR_NOT_FOUND")
-      return { key: "CONTROLLER_PULL_EVENT_OK", data: { ...table, ...(read.data as object) } };
-    return {
-      key: "CONTROLLER_PULL_EVENT_ERROR",
-      details: labelled({ MESSAGE: read.message }),
-      data: { ...table, ...noRows },
-    };
-  }),
+  route(CONTROLLER_ROUTE, "CONTROLLER_EVENT", "exceptions", ({ params, query }) =>
+    pageAnswer(deviceTableRequest(query, rawColumns), {
+      read: (page) => models.ControllerEvent.readAllEvents(wholeNumber(params.id), page),
+      found: "CONTROLLER_PULL_EVENT_OK",
+      failed: (read, data) => ({
+        key: "CONTROLLER_PULL_EVENT_ERROR",
+        details: labelled({ MESSAGE: read.message }),
+        data,
+      }),
+      range: query,
+    }),
+  ),
 );
 
 router.delete(
@@ -109,8 +113,7 @@ const accessColumns = new Map([
 
 router.get(
   "/controllers/event",
-  route(CONTROLLER_ROUTE, "CONTROLLERS_EVENTS_LIST", failuresEverywhere, async ({ query }) => {
-    const { draw, order, limit, offset } = deviceTableRequest(query, accessColumns);
+  route(CONTROLLER_ROUTE, "CONTROLLERS_EVENTS_LIST", failuresEverywhere, ({ query }) => {
     const { fromDate, toDate, selectedPersons, selectedEventsTypes, recordsTotal } = query;
     const where = {
       fromDate: wholeNumber(fromDate),
@@ -118,11 +121,12 @@ router.get(
       selectedPersons: selectedPersons === undefined ? undefined : idsOf(selectedPersons),
       selectedEventsTypes: selectedEventsTypes === undefined ? undefined : idsOf(selectedEventsTypes),
     };
-    const read = await models.AccessGateWayEvent.events({ order, limit, offset, where, recordsTotal }, true);
-    const table = { limit: query.length, offset: query.start, draw };
-    if (isOk(read)) return { key: "CONTROLLERS_EVENTS_GET_OK", data: { ...table, ...read.data } };
-    if (read.status === "ERROR_NOT_FOUND")
-      return { key: "CONTROLLERS_EVENTS_GET_OK", data: { ...table, ...noRows } };
-    return { key: "DEFAULT_MESSAGE", details: labelled({ MESSAGE: read.message }) };
+    return pageAnswer(deviceTableRequest(query, accessColumns), {
+      read: ({ whereLike, ...page }) =>
+        models.AccessGateWayEvent.events({ ...page, where, recordsTotal }, true),
+      found: "CONTROLLERS_EVENTS_GET_OK",
+      failed: (read) => ({ key: "DEFAULT_MESSAGE", details: labelled({ MESSAGE: read.message }) }),
+      range: query,
+    });
   }),
 );

@@ -1,9 +1,10 @@
 import type { Request } from "express";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { type ControllerRow, controllerRow } from "./devices/controllerRow.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
-import { memoryTable, type TableReply } from "./frame/memoryTable.ts";
+import { type ListedController, listedController } from "./devices/listedController.ts";
+import type { TableReply } from "./frame/list.ts";
+import { memoryTable } from "./frame/memoryTable.ts";
 import { idOf, idsOf } from "./frame/read.ts";
 import { type Answer, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -12,7 +13,7 @@ const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 
 export const router = createRouter();
 
-const sortable = new Map<unknown, (row: ControllerRow) => unknown>([
+const sortable = new Map<unknown, (row: ListedController) => unknown>([
   ["status", ({ status }) => status],
   ["converterName", ({ converter }) => converter.name],
   ["serial", ({ serial }) => serial],
@@ -35,17 +36,17 @@ router.get(
   }),
 );
 
-function table(code: number, rows: TableReply<ControllerRow>): Answer {
+function table(code: number, rows: TableReply<ListedController>): Answer {
   return { key: "CONTROLLER_LIST_PULL_OK", reply: (response) => response.status(code).json(rows) };
 }
 
-function pooledRows(request: Request): ControllerRow[] {
+function pooledRows(request: Request): ListedController[] {
   const wanted = idOf(request.params.id);
-  const rows = new Map<string, ControllerRow>();
+  const rows = new Map<string, ListedController>();
   for (const [id, converter] of deviceManager(request).converter.workList) {
     if (wanted && id !== wanted) continue;
     for (const controller of converter.controllersManager.listMap.values()) {
-      const row = controllerRow(converter, controller);
+      const row = listedController(converter, controller);
       const key = row.serial ? String(row.serial) : `id:${row.id}`;
       const known = rows.get(key);
       if (!known || rank(row) < rank(known)) rows.set(key, row);
@@ -58,12 +59,12 @@ function pooledRows(request: Request): ControllerRow[] {
  * One device can stand in the lists of two converters: the database gives it to the old one, while it answers on the
  * bus of the new one.
  */
-function rank({ status, inSystem }: ControllerRow): number {
+function rank({ status, inSystem }: ListedController): number {
   if (status === "ONLINE") return 0;
   return inSystem ? 2 : 1;
 }
 
-function searched(row: ControllerRow): object {
+function searched(row: ListedController): object {
   const { id, eventQty, flags, subFlags, inSystem, time, lastConnected, ...shown } = row;
   return shown;
 }

@@ -1,10 +1,12 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
-import { __SystemSettings } from "../core/global.ts";
+import { setting } from "../core/settings.ts";
+import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
 import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import type { Json } from "./frame/json.ts";
 import { idOf, wholeNumber } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -21,13 +23,21 @@ const newController = {
   utcTimeZoneId: optional(orNull(whole)),
 };
 
+interface Added extends ControllerRow {
+  isNew?: boolean;
+  /** Its memory may hold the cards of another site. */
+  offerMaintenance: boolean;
+}
+
+export type AddedController = Json<Added>;
+
 export const router = createRouter();
 
 router.post(
   "/converter/:id/controller",
   route(CONVERTER_ROUTE, "CONVERTER_CONTROLLER_ADD", "always", async (request) => {
     const { params } = request;
-    const isCleared = __SystemSettings.values.get("controller_auto_clear_after_add")?.v === true;
+    const isCleared = setting("controller_auto_clear_after_add") === true;
     const converter = pooledConverter(request, params.id);
     if (!converter)
       return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": params.id }) };
@@ -48,7 +58,7 @@ router.post(
       return {
         key: "CONTROLLER_CONVERTER_ADD_OK",
         details: isNew ? serials : `${serials} (контроллер переподключён с другого конвертера)`,
-        data: { ...added.data, isNew, offerMaintenance: isNew && !isCleared },
+        data: { ...added.data, isNew, offerMaintenance: isNew === true && !isCleared } satisfies Added,
       };
     }
     const reason = labelled({ MESSAGE: added.message });

@@ -11,7 +11,8 @@ router.get(
 
 router.get(
   "/langs/:langName",
-  route("LANG", "LANG_GET", "failures", ({ lang, params }, { response }) => {
+  // Anybody may ask: rows about languages that aren't there could push the others out of the journal.
+  route("LANG", "LANG_GET", "exceptions", ({ lang, params }, { response }) => {
     const pack = lang.get(String(params.langName));
     if (!pack) return { key: "LANG_GET_ERROR_NOT_FOUND" };
     // The envelope carries the time, so that it alone would never let a browser keep the pack.

@@ -1,26 +1,30 @@
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { tableRequest } from "./frame/read.ts";
+import { pageAnswer } from "./frame/list.ts";
+import { sameColumns, tableRequest } from "./frame/read.ts";
 import { because, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
-const sortable = new Map(
-  ["time", "module", "facility", "user", "ip", "message"].map((column) => [column, column]),
-);
+const columns = sameColumns("time", "module", "facility", "user", "ip", "message");
 
 export const router = createRouter();
 
 router.get(
   "/syslog",
-  route("SYSTEM_LOG", "SYSTEM_LOG_GET", "failures", async ({ query }) => {
-    const { draw, ...page } = tableRequest(query, sortable);
-    const order = page.order.filter(([, direction]) => /^(asc|desc)$/i.test(direction));
-    const pulled = await models.SysLogEvent.pull({ ...page, order });
-    const rows = isOk(pulled) ? pulled.data : { recordsTotal: 0, recordsFiltered: 0, data: [] };
-    const data = { limit: query.length, offset: query.start, draw, ...rows };
-    if (isOk(pulled) || pulled.status === "ERROR_NOT_FOUND") return { key: "SYSTEM_LOG_GET_OK", data };
-    if (pulled.status === "ERROR") return { key: "SYSTEM_LOG_GET_ERROR", details: because(pulled), data };
-    return { key: "DEFAULT_MESSAGE", text: pulled.message, data };
+  route("SYSTEM_LOG", "SYSTEM_LOG_GET", "failures", ({ query }) => {
+    const page = tableRequest(query, columns);
+    return pageAnswer(page, {
+      read: ({ order = [], ...rest }) => {
+        const known = order.filter(([, direction = ""]) => /^(asc|desc)$/i.test(direction));
+        return models.SysLogEvent.pull({ ...rest, order: known });
+      },
+      found: "SYSTEM_LOG_GET_OK",
+      failed: (pulled, data) =>
+        pulled.status === "ERROR"
+          ? { key: "SYSTEM_LOG_GET_ERROR", details: because(pulled), data }
+          : { key: "DEFAULT_MESSAGE", text: pulled.message, data },
+      range: query,
+    });
   }),
 );
 

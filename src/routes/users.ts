@@ -1,10 +1,11 @@
 import { defaultGroupsList } from "../core/roleMenus.ts";
-import { changeAccount, deletePicture, storePicture } from "../core/userPictures.ts";
+import { changeAccount, deletePicture, removePicture, storePicture } from "../core/userPictures.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
-import { type BasicResponse, isOk } from "../utils/response.ts";
-import { idOf, tableRequest } from "./frame/read.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
+import { bare, pageAnswer } from "./frame/list.ts";
+import { complete, idOf, tableRequest } from "./frame/read.ts";
 import { type Answer, answerTo, because, route, withStatus } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -48,12 +49,11 @@ function updateAnswer(
   });
 }
 
-async function removePicture(id: number): Promise<Answer> {
-  const user = await models.User.pullProps(id);
-  if (!isOk(user))
+async function withoutPicture(id: number): Promise<Answer> {
+  const changed = await removePicture(id);
+  if (changed.status === "ERROR_NOT_FOUND" || changed.status === "ERROR_INVALID_PARAMETER")
     return { key: "ERROR_INVALID_DATA", details: " MESSAGE: [Get info by user done with error.]" };
-  await deletePicture(user.data.imgDist);
-  return updateAnswer(id, await models.User.deleteAvatar(id));
+  return updateAnswer(id, changed);
 }
 
 function menuOf(role: unknown): Answer {
@@ -91,27 +91,33 @@ router.get(
   "/user",
   route(SYSTEM_USER, "USERS_INFO_GET_CABINET", "exceptions", ({ user }) => ({
     key: "SYSTEM_USER_GET_OK",
-    data: {
-      user: user?.login || null,
-      fullName: user?.fullName || null,
-      shortName: user?.shortName || null,
-      email: user?.email || null,
-      imgDist: user?.imgDist || null,
-      role: user?.role || null,
-    },
+    data: ownAccount(user),
   })),
 );
 
+export type OwnAccount = ReturnType<typeof ownAccount>;
+
+function ownAccount(user: Express.User | undefined) {
+  return {
+    user: user?.login || null,
+    fullName: user?.fullName || null,
+    shortName: user?.shortName || null,
+    email: user?.email || null,
+    imgDist: user?.imgDist || null,
+    role: user?.role || null,
+  };
+}
+
 router.delete(
   "/user/avatar/delete",
-  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ user }) => removePicture(user?.id ?? 0)),
+  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ user }) => withoutPicture(user?.id ?? 0)),
 );
 
 /* Everybody's accounts. */
 
 router.delete(
   "/user/avatar/delete/:id",
-  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ params }) => removePicture(idOf(params.id))),
+  route(SYSTEM_USER, "USERS_AVATAR_DELETE", "always", ({ params }) => withoutPicture(idOf(params.id))),
 );
 
 const sortColumns = new Map([
@@ -126,27 +132,18 @@ const sortColumns = new Map([
 router.get(
   "/users",
   route(SYSTEM_USER, "SYSTEM_USERS_GET", "failures", async ({ query, user }) => {
-    if (!query.search || !query.order) throw new Error("The search or the order of the table is missing.");
-    const { draw, ...page } = tableRequest(query, sortColumns);
-    const users = await models.User.pull(page, user?.id ?? 0);
-    if (isOk(users)) {
-      const { recordsTotal, recordsFiltered } = users.data;
-      return table({ draw, recordsTotal, recordsFiltered, data: users.data.users.map(tableRow) });
-    }
-    if (users.status === "ERROR_NOT_FOUND")
-      return table({ draw, recordsTotal: 0, recordsFiltered: 0, data: [] });
-    return {
-      key: "SYSTEM_USER_GET_ERROR",
-      details: withStatus(users),
-      reply: (response, { code, message, name }) =>
-        response.status(code).json({ message, messageCode: name }),
-    };
+    const answer = await pageAnswer(tableRequest(complete(query), sortColumns), {
+      read: (page) =>
+        attempt(async () => {
+          const { users, ...totals } = unwrap(await models.User.pull(page, user?.id ?? 0));
+          return ok("Accounts read", { ...totals, data: users.map(tableRow) });
+        }),
+      found: "SYSTEM_USER_GET_OK",
+      failed: (pulled) => ({ key: "SYSTEM_USER_GET_ERROR", details: withStatus(pulled) }),
+    });
+    return bare(answer);
   }),
 );
-
-function table(rows: object): Answer {
-  return { key: "SYSTEM_USER_GET_OK", reply: (response) => response.json(rows) };
-}
 
 function tableRow(user: UserRecord) {
   return {
@@ -205,14 +202,16 @@ router.post(
   "/user",
   route(SYSTEM_USER, "SYSTEM_USER_ADD", "always", async ({ body }) => {
     const { login, password, fullName, shortName, email, role, lang, avatarUser } = body;
-    if (!isOk(await models.User.checkingLogin(login)))
-      return { key: "SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", details: ` USER LOGIN: [${login}] ` };
+    const taken = ["SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", ` USER LOGIN: [${login}] `] as const;
+    const [key, details] = taken;
+    if (!isOk(await models.User.checkingLogin(login))) return { key, details };
     const imgDist = await storePicture(avatarUser);
     const user = { login, password, fullName, shortName, email, role, lang, imgDist };
     const added = await models.User.add(user);
     if (isOk(added)) return { key: "SYSTEM_USER_ADD_OK", details: `System user id: ${added.data.id}` };
     await deletePicture(imgDist);
     return answerTo(added, {
+      ERROR_ALREADY_EXIST: taken,
       ERROR_INVALID_DATA: ["SYSTEM_USER_ADD_ERROR_INVALID_DATA", because(added)],
       ERROR: ["SYSTEM_USER_ADD_ERROR", because(added)],
     });

@@ -56,6 +56,18 @@ test("a database error shows its text and place, never the values of its stateme
   expect(lines().join()).not.toContain("secret");
 });
 
+test("what comes from outside forges no line and no colour", () => {
+  const login = "x]\n\u001b[32m [INFO][root";
+  new Log("APP", 5).info(login);
+  new Log("APP", 5).error(login, new Error(login));
+  new consoleMessage("AUTH", "LOGIN", login, 5).error(login);
+  expect(lines()).toHaveLength(3);
+  for (const line of lines()) {
+    expect(line).toContain("x]\\n[32m [INFO][root");
+    expect(line.slice(1).replace(/\n +at .*/g, "")).not.toMatch(/\p{Cc}/u);
+  }
+});
+
 test("a developer's run names the caller", () => {
   vi.stubEnv("ENV_FILE", "develop");
   const log = new Log("APP", 5);

@@ -72,7 +72,7 @@ export class Log {
   }
 
   private print(level: LevelName, value: Printable): void {
-    if (this.loglevel >= Loglevel[level]) this.write(level, String(resolve(value)));
+    if (this.loglevel >= Loglevel[level]) this.write(level, onOneLine(String(resolve(value))));
   }
 
   private printDisplayed(level: LevelName, values: Printable[]): void {
@@ -124,7 +124,8 @@ export class consoleMessage {
   private print(level: LevelName, value: unknown): void {
     if (this.loglevel < Loglevel[level]) return;
     const fields = [timeText(), LoglevelStr[level], this.user, this.module, this.subModule];
-    console.log("%s", `${colour[level]} ${fields.map((field) => `[${field}]`).join("")}   ${value}`);
+    const line = `${fields.map((field) => `[${field}]`).join("")}   ${value}`;
+    console.log("%s", `${colour[level]} ${onOneLine(line)}`);
   }
 }
 
@@ -136,9 +137,20 @@ function resolve(value: Printable): unknown {
   return typeof value === "function" ? value() : value;
 }
 
+/** Texts come from outside, too: a login name with a line break in it could forge whole lines. */
+export function onOneLine(text: string): string {
+  return text.replace(/\p{Cc}/gu, (character) => escapes.get(character) ?? "");
+}
+
+const escapes = new Map([
+  ["\n", "\\n"],
+  ["\r", "\\r"],
+  ["\t", "\t"],
+]);
+
 function display(values: unknown[]): string {
   return values
-    .map(withoutStatement)
+    .map((value) => (typeof value === "string" ? onOneLine(value) : withoutStatement(value)))
     .map((value) => (typeof value === "string" ? value : formatWithOptions({ depth: 3 }, "%O", value)))
     .join(" ");
 }
@@ -148,10 +160,10 @@ function display(values: unknown[]): string {
  * password hashes among them, and its stack lacks its text.
  */
 export function withoutStatement(value: unknown): unknown {
-  if (value instanceof BasicResponse) return String(value);
+  if (value instanceof BasicResponse) return onOneLine(String(value));
   if (!(value instanceof Error)) return value;
   const place = value.stack?.match(/^ {4}at .*/gm) ?? [];
-  return [`${value.name}: ${value.message}`, ...place].join("\n");
+  return [onOneLine(`${value.name}: ${value.message}`), ...place].join("\n");
 }
 
 /** The function that called the logging method, with its line: the third frame above `write`. */

@@ -1,4 +1,3 @@
-import "../../test/support/workingDirectory.ts";
 import {
   mkdirSync,
   readdirSync,
@@ -10,10 +9,11 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
+import { dataDirectory } from "../../test/support/dataDirectory.ts";
 import { type LineResult, VantelClient, type WriteResult } from "./line/vantelClient.ts";
 import * as trace from "./protocolTrace.ts";
 
-const folder = join(process.cwd(), "logs/ProtocolTrace");
+const folder = join(dataDirectory, "logs/ProtocolTrace");
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2024, 2, 7, 9, 5, 0, 7) });
@@ -156,8 +156,8 @@ it("stops when the disk is full", async () => {
 
 it("gives out trace files and no others", () => {
   const { fileName } = trace.start();
-  writeFileSync("logs/ProtocolTrace/trace_x.txt", "");
-  writeFileSync("logs/trace_x.log", "");
+  writeFileSync(join(folder, "trace_x.txt"), "");
+  writeFileSync(join(folder, "../trace_x.log"), "");
   expect(trace.resolveFile(fileName)).toBe(join(folder, String(fileName)));
   for (const name of [undefined, "", "../trace_x.log", "trace_x.txt", "trace_y.log", `./${fileName}`])
     expect(trace.resolveFile(name)).toBeNull();

@@ -1,7 +1,11 @@
 import { __ResponseAction, __SystemMessage } from "../core/global.ts";
 import type { LineResult } from "./line/vantelClient.ts";
+import { RecurringFailures } from "./recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "./response.ts";
 import { TcpClient } from "./tcpClient.ts";
+
+/** Of all proxy lines: each attempt has a client of its own. */
+const failures = new RecurringFailures();
 
 /**
  * The line to a converter that a proxy server holds for us under a key. A short exchange of texts connects it;
@@ -18,7 +22,8 @@ export class ProxyClient extends TcpClient {
       if (serials.length === 0) return failure("ERROR_NOT_FOUND", "Converter not found on proxy server");
       return ok("Check converter on proxy server done successfully", serials);
     });
-    if (!isOk(result)) await this.reject("CHECK_CONVERTER", result);
+    if (isOk(result)) failures.end(this.nameOf("CHECK_CONVERTER"));
+    else await this.reject("CHECK_CONVERTER", result);
     return result;
   }
 
@@ -26,8 +31,10 @@ export class ProxyClient extends TcpClient {
     const serial = serialHex.toUpperCase();
     const details = `S/N: [${Number.parseInt(serial, 16)}]`;
     const result = await attempt(() => this.connectTo(serial, authKey));
-    if (isOk(result)) log("PROXY_CONNECTION_OK", "START", details);
-    else await this.reject("START", result, ` ${details}`);
+    if (isOk(result)) {
+      failures.end(this.nameOf("START", ` ${details}`));
+      log("PROXY_CONNECTION_OK", "START", details);
+    } else await this.reject("START", result, ` ${details}`);
     return result;
   }
 
@@ -67,8 +74,14 @@ export class ProxyClient extends TcpClient {
   }
 
   private async reject(operation: string, result: BasicResponse, details = ""): Promise<LineResult> {
-    log("PROXY_CONNECTION_ERROR", operation, `MESSAGE: [${result}]${details}`);
+    const text = `MESSAGE: [${result}]${details}`;
+    if (failures.isNews(this.nameOf(operation, details), text))
+      log("PROXY_CONNECTION_ERROR", operation, text);
     return this.close();
+  }
+
+  private nameOf(operation: string, details = ""): string {
+    return `${operation} ${this.props.address}:${this.props.port}${details}`;
   }
 }
 

@@ -161,7 +161,7 @@ export class SerialClient extends VantelClient {
   }
 
   /** A flapping adapter fails every few seconds with the same text. */
-  private logFailure(error: unknown): void {
+  protected logFailure(error: unknown): void {
     const endpoint = this.props.address ?? "SERIAL";
     const text = transportError.formatLogMessage(endpoint, error);
     const time = performance.now();
@@ -189,6 +189,11 @@ export class SerialClient extends VantelClient {
     this.onClose("DISCONNECTED");
     return error;
   }
+}
+
+/** The serial ports of this computer, with the USB adapters behind them. */
+export function listSerialPorts() {
+  return SerialPort.list();
 }
 
 async function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {

@@ -6,7 +6,6 @@ let client: UdpClinet;
 
 /** Other tests search too. */
 beforeEach(async () => {
-  vi.spyOn(console, "log").mockImplementation(() => {});
   await vi.waitUntil(
     () => {
       client = new UdpClinet(9000);
@@ -16,14 +15,11 @@ beforeEach(async () => {
   );
 });
 
-afterEach(() => {
-  client.close();
-  vi.restoreAllMocks();
-});
+afterEach(() => client.close());
 
 it("gathers whatever comes in while the search lasts", async () => {
   const converter = createSocket("udp4");
-  const search = client.send("127.0.0.1", Buffer.from("SEEK K480IP"), 100, true);
+  const search = client.send("127.0.0.1", Buffer.from("SEEK K480IP"), 100);
   for (const answer of ["first", "second"]) converter.send(answer, 9000, "127.0.0.1");
   const result = await search;
   converter.close();
@@ -36,15 +32,15 @@ it("gathers whatever comes in while the search lasts", async () => {
 it("tells when the port is taken", async () => {
   const second = new UdpClinet(9000);
   expect(await second.connect()).toBe(false);
-  expect(vi.mocked(console.log).mock.lastCall?.join()).toContain("EADDRINUSE");
-  expect(await second.send("127.0.0.1", Buffer.from("x"), 1, true)).toEqual({ status: "OK", payload: [] });
+  expect(second.error?.message).toContain("EADDRINUSE");
+  expect(await second.send("127.0.0.1", Buffer.from("x"), 1)).toEqual({ status: "ERROR", payload: [] });
 });
 
-it("tells when the search can't be sent", async () => {
+it("hears converters on this machine although the search can't be sent", async () => {
   const tooLong = Buffer.alloc(70_000);
-  expect(await client.send("127.0.0.1", tooLong, 1000, true)).toEqual({
-    status: "ERROR",
-    info: {},
-    payload: {},
-  });
+  const search = client.send("127.0.0.1", tooLong, 100);
+  const converter = createSocket("udp4");
+  converter.send("here", 9000, "127.0.0.1");
+  expect(await search).toMatchObject({ status: "ERROR", payload: [{ data: Buffer.from("here") }] });
+  converter.close();
 });

@@ -1,26 +1,26 @@
 import { createSocket, type RemoteInfo } from "node:dgram";
 import { once } from "node:events";
-import { Log } from "./logger.ts";
 
 const DEF_SERCH_UDP_PORT = 9000;
-
-const logger = new Log("UDP_CLINET", process.env.UDP_CLINET_LOG_LEVEL);
 
 export interface UdpReply {
   info: RemoteInfo;
   data: Buffer;
 }
 
-export type SearchResult =
-  | { status: "OK"; payload: UdpReply[] }
-  | { status: "ERROR"; info: Record<string, never>; payload: Record<string, never> };
+export interface SearchResult {
+  status: "OK" | "ERROR";
+  payload: UdpReply[];
+}
 
 /** One search for converters in the network: a datagram to everybody, and all that comes back for a while. */
 export class UdpClinet {
   binded = false;
+  error: Error | undefined;
   readonly payload: UdpReply[] = [];
   private readonly socket = createSocket("udp4");
   private isClosed = false;
+  private end = () => {};
 
   constructor(readonly port: number) {
     this.socket.on("message", (data, info) => this.payload.push({ info, data }));
@@ -31,29 +31,33 @@ export class UdpClinet {
     try {
       this.socket.bind(DEF_SERCH_UDP_PORT);
       await once(this.socket, "listening");
-      this.socket.on("error", (error) => logger.error(error.message));
+      this.socket.on("error", (error) => {
+        this.error = error;
+      });
       this.socket.setBroadcast(true);
       this.binded = true;
     } catch (error) {
-      logger.error((error as Error).message);
+      this.error = error as Error;
       this.close();
     }
     return this.binded;
   }
 
-  /** Gathers all datagrams that come in during the wait. One that can't be sent ends the search at once. */
-  send(address: string, data: Uint8Array, waitMs: number, autoClose: boolean): Promise<SearchResult> {
+  /**
+   * Gathers all datagrams that come in during the wait, or until somebody closes the socket. Where the question can't be
+   * sent, because there is no network, converters on this machine are still heard.
+   */
+  send(address: string, data: Uint8Array, waitMs: number): Promise<SearchResult> {
     return new Promise((resolve) => {
-      if (this.binded)
-        this.socket.send(data, this.port, address, (error) => {
-          if (!error) return;
-          logger.error(error.message);
-          resolve({ status: "ERROR", info: {}, payload: {} });
-        });
-      setTimeout(() => {
-        if (autoClose) this.close();
-        resolve({ status: "OK", payload: this.payload });
-      }, waitMs);
+      const timer = setTimeout(() => this.close(), waitMs);
+      this.end = () => {
+        clearTimeout(timer);
+        resolve({ status: this.error ? "ERROR" : "OK", payload: this.payload });
+      };
+      if (!this.binded) return this.end();
+      this.socket.send(data, this.port, address, (error) => {
+        if (error) this.error = error;
+      });
     });
   }
 
@@ -61,5 +65,6 @@ export class UdpClinet {
     if (!this.isClosed) this.socket.close();
     this.isClosed = true;
     this.binded = false;
+    this.end();
   }
 }

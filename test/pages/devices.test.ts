@@ -195,6 +195,34 @@ describe("a list", () => {
     expect(await button("Update").isVisible()).toBe(true);
   });
 
+  test("moves nothing under the pointer while it sorts itself anew", async () => {
+    const doors = [1, 2, 3, 4].map((id) => controllerRecord(id));
+    const offline = { ...controllerRecord(1), status: "OFFLINE" };
+    let reply = tableOf(doors);
+    await open({ "GET /controllers": () => reply });
+    await page.clock.install();
+    await page.reload();
+    await showControllers();
+    const names = () => page.locator("#table-controllers .cell-name .cell-main").allInnerTexts();
+    const door = row("Door 3").getByRole("button", { name: "Opening doors for entering" });
+    await door.hover();
+    const place = await door.boundingBox();
+    reply = tableOf([...doors.slice(1), offline]);
+    await page.clock.runFor(3000);
+    await row("Door 1").filter({ hasText: "THERE IS NO CONNECTION" }).waitFor();
+    expect([await names(), await door.boundingBox()]).toEqual([
+      ["Door 1", "Door 2", "Door 3", "Door 4"],
+      place,
+    ]);
+    // One that is gone leaves its place free.
+    reply = tableOf([...doors.slice(2), offline]);
+    await page.clock.runFor(3000);
+    await row("Door 2").waitFor({ state: "detached" });
+    expect(await door.boundingBox()).toEqual(place);
+    await page.mouse.move(0, 0);
+    await expect.poll(names).toEqual(["Door 3", "Door 4", "Door 1"]);
+  });
+
   test("shows what comes from the server as text", async () => {
     const markup = "<img src=x onerror=alert(1)>";
     await open({

@@ -26,7 +26,8 @@ export async function serveApi(core: Core = {}) {
 
   const server = createServer(buildPipeline(core, new Map())).listen(0, "127.0.0.1");
   await once(server, "listening");
-  const browser = () => new Browser(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const browser = () => new Browser(origin);
   const root = browser();
   await root.logIn("root", "root password");
   const send = async <Data = unknown>(method: string, path: string, body?: object) => {
@@ -40,5 +41,5 @@ export async function serveApi(core: Core = {}) {
     await models.connection.close();
     await drop();
   };
-  return { browser, root, send, journal, close };
+  return { origin, browser, root, send, journal, close };
 }

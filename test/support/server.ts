@@ -77,6 +77,8 @@ export class TestServer {
         ENV_FILE: "build",
         APP_DATA_DIR: this.dataDir,
         ROOT_INITIAL_PASSWORD: ROOT_PASSWORD,
+        // Servers side by side would find each other's converters.
+        DEF_SERCH_INTEREVAL: "0",
         ...this.env,
       },
       stdio: ["ignore", "pipe", "pipe"],
@@ -117,7 +119,7 @@ export class TestServer {
 interface Reply {
   status: number;
   headers: Headers;
-  /** A record when it came as JSON, else text. */
+  /** A record when it came as JSON, the bytes of a download, else text. */
   body: unknown;
 }
 
@@ -147,9 +149,12 @@ export class Browser {
       const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];
       this.cookies.set(name, value);
     }
-    const text = await reply.text();
-    const isJson = reply.headers.get("content-type")?.includes("json");
-    return { status: reply.status, headers: reply.headers, body: isJson ? JSON.parse(text) : text };
+    const bytes = Buffer.from(await reply.arrayBuffer());
+    const { status, headers: received } = reply;
+    if (received.has("content-disposition")) return { status, headers: received, body: bytes };
+    const text = bytes.toString();
+    const isJson = received.get("content-type")?.includes("json");
+    return { status, headers: received, body: isJson ? JSON.parse(text) : text };
   }
 
   get(path: string): Promise<Reply> {

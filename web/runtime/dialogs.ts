@@ -1,3 +1,9 @@
+/** One opening of a dialog, a card or an editor. What comes later may belong to the next one. */
+export interface Opening {
+  isOpen: () => boolean;
+  close: () => void;
+}
+
 /** Buttons of class `j-close` close the dialog that they stand in. The browser takes care of focus and Escape. */
 export function startDialogs(): void {
   document.addEventListener("click", ({ target }) => {
@@ -5,12 +11,11 @@ export function startDialogs(): void {
   });
 }
 
-/** Whether the dialog has stayed open since: what is answered later may belong to an earlier opening. */
-export function openingOf(dialog: HTMLDialogElement): () => boolean {
+export function openingOf(dialog: HTMLDialogElement): Opening {
   let isOpen = dialog.open;
   const end = () => {
     isOpen = false;
   };
   dialog.addEventListener("close", end, { once: true });
-  return () => isOpen;
+  return { isOpen: () => isOpen, close: () => dialog.close() };
 }

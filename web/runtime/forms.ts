@@ -1,54 +1,111 @@
-const INVALID = "error";
+import { find } from "./dom.ts";
 
-type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
-/** The value of a field as it stands; "error" when it is required and empty. Marks the field accordingly. */
-export function ValidateInput(field: Field | null | undefined, isRequired = true): string {
-  if (!field) return isRequired ? INVALID : "";
-  const { value } = field;
-  if (isRequired) return value ? marked(field, value) : marked(field, INVALID, false);
-  clearMarks(field);
-  return value;
+/** Says in words why what was typed can't be taken. */
+export class Refusal {
+  constructor(readonly reason: string) {}
 }
 
-/** The whole number at the start of a field, between the bounds and never 0; NaN for an empty field that may be empty. */
-export function ValidateInt(
-  field: Field | null | undefined,
-  lowest: number,
-  highest: number,
-  mayBeEmpty = false,
-): number | typeof INVALID {
-  if (!field) return INVALID;
-  const number = Number.parseInt(field.value, 10);
-  if (mayBeEmpty && Number.isNaN(number)) return number;
-  const isValid = number > 0 && number >= lowest && number <= highest;
-  return isValid ? marked(field, number) : marked(field, INVALID, false);
+/** Makes of what was typed what is sent. */
+export type Reader<T = unknown> = (typed: string, field: Field) => T | Refusal;
+
+type Readers = Record<string, Reader>;
+
+/** What the fields hold, by their names. One that is missing or disabled has no part in it, as in every form. */
+type Values<R extends Readers> = { [Name in keyof R]?: Exclude<ReturnType<R[Name]>, Refusal> };
+
+/** What a form hands on. */
+export type Typed<F> = F extends Form<infer R> ? Values<R> : never;
+
+/** The fields of a box, by their names, each with the reader that judges it. */
+export class Form<R extends Readers> {
+  constructor(
+    private readonly box: HTMLElement,
+    private readonly readers: R,
+  ) {}
+
+  field<F extends Field = HTMLInputElement>(name: keyof R & string): F {
+    return find<F>(`[name="${name}"]`, this.box);
+  }
+
+  /** Shows a record, in place of whatever was typed before. What the record lacks is emptied. */
+  fill(record: { [Name in keyof R]?: unknown } = {}): void {
+    for (const name of Object.keys(this.readers)) {
+      const field = this.field(name);
+      const value = record[name];
+      clearMarks(field);
+      if (field.type === "checkbox") field.checked = Boolean(value);
+      else field.value = String(value ?? "");
+    }
+  }
+
+  /** Nothing when a field can't be taken. Each of these says why, and the first gets the focus. */
+  read(): Values<R> | undefined {
+    const taken = Object.entries(this.readers).flatMap(([name, read]) => {
+      const field = this.box.querySelector<Field>(`[name="${name}"]`);
+      return field && !field.disabled ? [[field, read(field.value, field)] as const] : [];
+    });
+    for (const [field, value] of taken) markField(field, value instanceof Refusal ? value.reason : undefined);
+    const refused = taken.find(([, value]) => value instanceof Refusal);
+    refused?.[0].focus();
+    return refused
+      ? undefined
+      : (Object.fromEntries(taken.map(([{ name }, value]) => [name, value])) as Values<R>);
+  }
+
+  /** For what shows only once all fields are known. */
+  refuse(name: keyof R & string, reason: string): void {
+    markField(this.field(name), reason);
+    this.field(name).focus();
+  }
+
+  /** Enter and the button of the form hand on what it holds, unless a field can't be taken. */
+  onSubmit(submit: (values: Values<R>, button: HTMLElement) => unknown): void {
+    this.box.addEventListener("submit", (event) => {
+      event.preventDefault();
+      const values = this.read();
+      if (values && event.submitter) submit(values, event.submitter);
+    });
+  }
+}
+
+/** Whoever corrects a field has read what was wrong with it. */
+export function startForms(): void {
+  document.addEventListener("input", ({ target }) => clearMarks(target as Element));
+}
+
+let problems = 0;
+
+/** Shows that a field can be taken or, beside it, why not. */
+export function markField(field: Element, reason?: string): void {
+  clearMarks(field);
+  field.classList.add(reason ? "state-invalid" : "state-valid");
+  if (!reason) return;
+  const problem = document.createElement("small");
+  problem.className = "field-problem";
+  problem.id = `field-problem-${++problems}`;
+  problem.textContent = reason;
+  // It describes the field, and has no part in its name, even where a label holds both.
+  problem.ariaHidden = "true";
+  field.ariaInvalid = "true";
+  field.setAttribute("aria-describedby", problem.id);
+  shownPartOf(field).after(problem);
 }
 
 export function clearMarks(...fields: Element[]): void {
   for (const field of fields) {
     field.classList.remove("state-valid", "state-invalid");
-    field.removeAttribute("aria-invalid");
+    if (!field.ariaInvalid) continue;
+    field.ariaInvalid = null;
+    field.removeAttribute("aria-describedby");
+    const problem = shownPartOf(field).nextElementSibling;
+    if (problem?.matches(".field-problem")) problem.remove();
   }
 }
 
-/** Shows whether what stands in a field can be taken. */
-export function markField(field: Element, isValid: boolean): void {
-  clearMarks(field);
-  field.classList.add(isValid ? "state-valid" : "state-invalid");
-  if (!isValid) field.ariaInvalid = "true";
-}
-
-function marked<T>(field: Field, result: T, isValid = true): T {
-  markField(field, isValid);
-  return result;
-}
-
-const name = /[^\s@"<>()[\]\\.,;:]+/.source;
-const email = new RegExp(
-  String.raw`^(${name}(\.${name})*|".+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$`,
-);
-
-export function validateEmail(text: string): boolean {
-  return email.test(text.toLowerCase());
+/** A picker stands behind the field that it hides. */
+function shownPartOf(field: Element): Element {
+  const next = field.nextElementSibling;
+  return next?.matches(".ts-wrapper") ? next : field;
 }

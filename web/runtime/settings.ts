@@ -1,17 +1,10 @@
+import type { Settings } from "../../src/routes/SysytemSettingsController.ts";
 import { QueryAjax } from "./requests.ts";
 
 const LONGEST_PAUSE_MS = 30_000;
 
-export interface Setting {
-  id: number;
-  name: string;
-  groupId: number;
-  dataType: "boolean" | "number" | "string";
-  value: boolean | number | string;
-}
-
 /** Null on the login page. After a refusal it holds what the refusal carried, so any setting may be missing. */
-export let SYSTEM_SETTINGS: Record<string, Setting | undefined> | null = null;
+export let SYSTEM_SETTINGS: Settings | null = null;
 
 /** Loads the runtime settings unless they are here, and doesn't give up. */
 export async function getSystemSettings(): Promise<void> {

@@ -1,6 +1,7 @@
 import { parse } from "qs";
 import { expect, test } from "vitest";
-import { keepUnchanged, lastStart, pagesAround, tableAddress, withNumbers } from "./tableRequest.ts";
+import { withNumbers } from "../runtime/text.ts";
+import { keepUnchanged, lastStart, pagesAround, tableAddress } from "./tableRequest.ts";
 
 test("the address carries what the table routes read", () => {
   const view = { start: 20, length: 10, column: 1, direction: "desc", search: "a&b=ж" } as const;

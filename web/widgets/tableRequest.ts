@@ -66,8 +66,3 @@ export function pagesAround(page: number, pages: number): number[] {
   const first = Math.max(0, Math.min(page - 2, pages - 5));
   return Array.from({ length: Math.min(5, pages) }, (_, place) => first + place);
 }
-
-/** Puts numbers into a text such as "Records from _START_ to _END_". */
-export function withNumbers(text: string, numbers: Record<string, number>): string {
-  return text.replace(/_([A-Z]+)_/g, (place, name) => String(numbers[name] ?? place));
-}

@@ -1,7 +1,8 @@
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
 import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import { __ResponseAction, __SystemSettings } from "../global.ts";
+import { __ResponseAction } from "../global.ts";
+import { setting } from "../settings.ts";
 import { EventType } from "../vantel_event_info.ts";
 import { log } from "./log.ts";
 import type { IncomingEvent, Presented } from "./types.ts";
@@ -87,10 +88,6 @@ function addIdentifierToSystem({ Identifier }: Models, number: string) {
 
 function isAddingAllowed(): boolean {
   return Boolean(setting("auto_add_unknown_id") ?? process.env.AUTO_ADD_UNKNOWN_ID);
-}
-
-function setting(name: string): unknown {
-  return __SystemSettings?.values.get(name)?.v;
 }
 
 function because({ status, message }: BasicResponse): string {

@@ -1,5 +1,5 @@
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
-import { exchange } from "../exchange.ts";
+import { lineRequest } from "../lineRequest.ts";
 import { CMD_TYPE, type VantelIncomingPacket } from "../vantelProtocol.ts";
 import { log } from "./log.ts";
 import type { Line } from "./types.ts";
@@ -21,7 +21,7 @@ export function sendCommand(
   return attempt(
     async () => {
       const fields = { headerByte: header, opCode, addr: idOnBus, payload };
-      return ok("OK", await exchange(line, CMD_TYPE.CONTROLLER_CUSTOM, fields));
+      return ok("OK", await lineRequest(line, CMD_TYPE.CONTROLLER_CUSTOM, fields));
     },
     (error) => {
       log.fault("SEND_COMMAND", error);

@@ -78,9 +78,9 @@ export class Controller {
   fireState: 0 | 1;
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
+  /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
+  fireOnPending = true;
   lastFireCmdStamp = 0;
-  /** It has restarted, and with that forgotten any evacuation. Whoever tells it again clears this. */
-  hasRestarted = false;
   /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
   firesKnownAt = Date.now();
   /** For a fire that we have heard of late. It is raised unless the journal goes on to tell of the end. */
@@ -145,6 +145,7 @@ export class Controller {
    * so does an evacuation.
    */
   leaveBus(): void {
+    this.fireOnPending = true;
     this.props.idOnBus = null;
     this.status = firstStatus(this.props);
     this.info = { readEventPointer: this.info.readEventPointer };
@@ -181,6 +182,7 @@ export class Controller {
   setOfflineState(force = false): void {
     if (this.status === ControllerConnSt.OFFLINE) return;
     this.missedPolls++;
+    this.fireOnPending = true;
     this.error = "";
     if (!force && this.missedPolls <= DEF_OFFLINE_QTY_FORSET) return;
     this.status = ControllerConnSt.OFFLINE;
@@ -216,6 +218,7 @@ export class Controller {
   /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
   setRepairState(errorKey: string, detail: string): void {
     this.status = ControllerConnSt.WAIT_REPAIR;
+    this.fireOnPending = true;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
       this.endRepair();

@@ -83,7 +83,7 @@ function handleRestart(controller: Controller): void {
   controller.modes.update({ fireMode: false });
   controller.lateFireAlarm = undefined;
   controller.lastFireCmdStamp = 0;
-  controller.hasRestarted = true;
+  controller.fireOnPending = true;
 }
 
 function isGoingIn(flags: number | null): boolean {

@@ -294,7 +294,7 @@ onBothEngines((database) => {
     site.controller(DOOR).fire(true);
     record("14 0000 at 11");
     await read();
-    expect(controller).toMatchObject({ fireState: 0, hasRestarted: true });
+    expect(controller).toMatchObject({ fireState: 0, fireOnPending: true });
   });
 
   describe("what can't be stored", () => {

@@ -4,8 +4,8 @@ import type { ModePeriod } from "../../models/modePeriods.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { ControllerStates } from "../controllersTypes.ts";
-import { __SystemSettings } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
+import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
@@ -101,8 +101,7 @@ export class ControllerManager {
       if (!isOk(added)) return added;
       if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
       const controller = await this.listAdded(added.data);
-      if (__SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true)
-        await invokeClearAllresources(controller);
+      if (setting("controller_auto_clear_after_add") === true) await invokeClearAllresources(controller);
       return Object.assign(added, { isNew });
     });
   }

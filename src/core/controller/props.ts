@@ -1,7 +1,7 @@
 import type { ControllerRow } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import { ControllerMode } from "../vantelTypes.ts";
 import { log } from "./log.ts";
 import { ControllerModes, type ModeValues } from "./modes.ts";
@@ -133,9 +133,7 @@ export class ControllerProps {
 
   /** Lets a controller that follows the site's time zone change with it, and repeats a look-up that failed. */
   async timeZoneCheck(): Promise<void> {
-    const settings = __SystemSettings?.values;
-    const zone = settings?.get("time_zone_value")?.v;
-    const isGeneral = this.activeGeneralTime && settings?.get("time_zone_state")?.v === true;
-    await this.utcTimeZone.sync(isGeneral && typeof zone === "number" ? zone : undefined);
+    const isGeneral = this.activeGeneralTime && setting("time_zone_state") === true;
+    await this.utcTimeZone.sync(isGeneral ? setting("time_zone_value") : undefined);
   }
 }

@@ -6,7 +6,7 @@ import {
   parseControllerInfo,
   type ScanRecord,
 } from "../controllerClass.ts";
-import { exchange } from "../exchange.ts";
+import { lineRequest } from "../lineRequest.ts";
 import type { WriteResult } from "../vantelClient.ts";
 import {
   CMD_TYPE,
@@ -45,7 +45,8 @@ export async function getConverterFullInfo(
   const short = payloadOf(await line.write(smallInfoRequest));
   const shortInfo = parseConverterSmallInfo(short);
   if (isOk(shortInfo)) return shortInfo;
-  log.report(
+  // Anybody can call us. Only what is wrong with a converter that we know belongs into the journal.
+  log[serial ? "report" : "console"](
     SUB_MODULE,
     "PARSE_CONVERTER_INFO_ERROR",
     ` S/N: [${serial || "unknown"}] MESSAGE: [${info.message}] RAW: [${rawText(first.payload)}] SMALL RAW: [${rawText(short)}]`,
@@ -95,7 +96,7 @@ export function getConverterFullInfoPack(
 async function query({ header, line }: Bus, addr: number, timeout?: number): Promise<Uint8Array> {
   if (line.connState !== "CONNECTED") throw failure("ERROR", `Client in state ${line.connState}`);
   const fields = { headerByte: header, opCode: 0, addr, payload: [0, 0] };
-  const reply = await exchange(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
+  const reply = await lineRequest(line, CMD_TYPE.CONVERTER_CUSTOM, fields, timeout);
   const { error } = reply.getDataPacket();
   if (error) throw failure("ERROR", error.desc, error);
   return reply.getDataPacketRaw();

@@ -19,7 +19,7 @@ import {
   syncShceduleThread,
 } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
+import { setting } from "../settings.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
@@ -54,6 +54,18 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   FIRE_MODE_ACTION: { visit: openForEvacuation },
   CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
 };
+
+/** Tells a controller of the fire that has restarted during it, or was away. */
+export async function remindOfFire(
+  converter: ConvertorClass,
+  controller: Controller,
+  bus: Bus,
+): Promise<void> {
+  const isForgetful = controller.fireOnPending && controller.status === "ONLINE";
+  if (converter.internalMode !== ConverteMode.FIRE || !isForgetful) return;
+  await syncFireMode(converter, controller, bus);
+  await openForEvacuation(converter, controller, bus);
+}
 
 async function pullInfo({ props }: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
@@ -101,7 +113,8 @@ function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller
 
 /** Controllers without mode support are evacuated by opening their doors, again and again. */
 async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
-  if (getFireCommandKind(controller) === "DOOR") await setDoorState(controller, bus, 1);
+  if (getFireCommandKind(controller) !== "DOOR") return;
+  if (isOk(await setDoorState(controller, bus, 1))) controller.fireOnPending = false;
 }
 
 async function findEndedAccess(converter: ConvertorClass, controller: Controller): Promise<void> {
@@ -157,8 +170,7 @@ const writings: readonly Writing[] = [
   },
   {
     isDue: ({ clearFlags }) =>
-      __SystemSettings?.values.get("controller_auto_clear_after_add")?.v === true &&
-      clearFlags.isHaveToReset(),
+      setting("controller_auto_clear_after_add") === true && clearFlags.isHaveToReset(),
     run: clearAllResourceThread,
     report: reportOutcome("CLEAR_CONTROLLER_OK"),
   },

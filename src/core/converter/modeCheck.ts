@@ -45,6 +45,8 @@ export class ModeCheck {
   /** The last mode read. */
   converterMode: number | undefined;
   wrongMode = false;
+  /** Whether there was an answer to the last question. Only a converter gives one. */
+  isAnswered = false;
 
   /**
    * Reads the mode and answers whether to work with the converter. Older ones don't answer, so without an
@@ -52,6 +54,7 @@ export class ModeCheck {
    */
   async checkConverterMode(line: Line, serial: string | undefined): Promise<boolean> {
     const read = await readConverterMode(line);
+    this.isAnswered = isOk(read);
     if (!isOk(read)) return !this.wrongMode;
     const wasWrong = this.wrongMode;
     this.converterMode = read.data.mode;

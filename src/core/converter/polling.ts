@@ -7,7 +7,7 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
 import { getConverterFullInfoPack } from "./information.ts";
-import { type LapStep, laps, type Turn } from "./laps.ts";
+import { type LapStep, laps, remindOfFire, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
@@ -47,7 +47,7 @@ export class Polling {
           this.lend(begun, () => controller.status !== "WAIT_REPAIR"),
         ),
     };
-    converter.scheduler.cutShort();
+    converter.scheduler.connect(converter.internalMode);
     void this.run();
   }
 
@@ -123,6 +123,7 @@ export class Polling {
     const { modeCheck, props, queue } = this.converter;
     if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
+    this.connection.hasAnswered ||= modeCheck.isAnswered;
     queue.refuse(() => modeCheck.refusal);
     return isRight;
   }
@@ -161,6 +162,7 @@ export class Polling {
   private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
     const { props, scheduler } = this.converter;
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
+    scheduler.begin("PULL_CONVERTER_INFO");
     scheduler.begin("PULL_CONTROLLER_INFO");
     return attempt(() => getConverterFullInfoPack(bus, props.serial));
   }
@@ -191,6 +193,7 @@ export class Polling {
       isWholeBus = false;
       // Those behind a controller that causes a fault need their visit too.
       await visit(this.converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+      if (scheduler.pace === "patient") await remindOfFire(this.converter, controller, this.bus);
     }
   }
 

@@ -1,10 +1,7 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { __SystemSettings } from "../global.ts";
 import { deviceLog, log, usbLog } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
-
-const EXCLUDED_ADAPTERS_SETTING = "usb_adapters_excluded";
 
 /**
  * The serial number of a converter's USB adapter. By it a device is known on whatever port it appears; the port itself
@@ -16,21 +13,10 @@ export function getUsbAdapterSerial({ props }: ConvertorClass): string | undefin
 
 /** Keeps apart the devices on the USB ports. */
 export class UsbAdapters {
-  /** The adapters of desktop readers, which look like those of converters. */
-  private readonly usbAdaptersExcluded = new Set<string>();
+  /** For converters that wait, the adapter of which the journal tells that it is in their place. */
+  private readonly foreignDeviceNotified = new WeakMap<ConvertorClass, string>();
 
   constructor(private readonly pool: ConverterPool) {}
-
-  loadExcludedAdapters(): void {
-    const stored = __SystemSettings?.values.get(EXCLUDED_ADAPTERS_SETTING)?.v;
-    try {
-      const serials: unknown = JSON.parse(String(stored || "[]"));
-      if (Array.isArray(serials)) for (const serial of serials) this.usbAdaptersExcluded.add(String(serial));
-      deviceLog.info(`Excluded USB adapters loaded. QTY: [${this.usbAdaptersExcluded.size}]`);
-    } catch (error) {
-      deviceLog.error(`Load excluded USB adapters error: ${(error as Error).message}`);
-    }
-  }
 
   async rememberUsbAdapter(converter: ConvertorClass, serial: string): Promise<BasicResponse<string>> {
     const { props, services } = converter;
@@ -76,12 +62,26 @@ export class UsbAdapters {
     }
   }
 
-  /** Lets a paused converter go on. The pause from the start, before the first search, was never told of. */
+  /** Tells once that a converter waits because something else is on its port. */
+  logForeignDevice(converter: ConvertorClass, serial: string, isReader: boolean): void {
+    if (this.foreignDeviceNotified.get(converter) === serial) return;
+    this.foreignDeviceNotified.set(converter, serial);
+    const { line, props } = converter;
+    const { address } = line;
+    const device = isReader ? "настольный считыватель" : "другое USB-устройство";
+    usbLog.warn(
+      `На порту [${address}] вместо конвертера S/N: [${props.serial}] ${device} S/N: [${serial}] - опрос приостановлен, ждём возврата прибора`,
+    );
+    const details = ` PORT: [${address}] CONVERTER S/N: [${props.serial}] DEVICE S/N: [${serial}]`;
+    log.report("FOREIGN_PORT_DEVICE", "CONVERTER_DEVICE_MISMATCH", details);
+  }
+
+  /** Lets a paused converter go on. A pause that was never told of ends silently, too. */
   async clearDeviceMismatch(converter: ConvertorClass): Promise<boolean> {
     const { deviceMismatch, line, props } = converter;
     if (!deviceMismatch) return false;
     await converter.setDeviceMismatch();
-    if (!deviceMismatch.serial) return true;
+    if (!this.foreignDeviceNotified.delete(converter)) return true;
     usbLog.info(
       `Конвертер S/N: [${props.serial}] снова на связи (порт [${line.address}]), опрос возобновлён`,
     );

@@ -1,5 +1,6 @@
 import type { ConverterRow, NewConverter } from "../../models/converter.ts";
 import { isSamePlace } from "./merge.ts";
+import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 
 /**
@@ -14,7 +15,7 @@ export function isEndpointOtherDevice(
   return records.every((record) => {
     if (record.connType !== "SERIAL") return false;
     if (record.usbSerial) return record.usbSerial !== usbSerial;
-    return Boolean(record.serial && serial && record.serial !== String(serial));
+    return Boolean(record.serial && serial && !isSameNumber(record.serial, serial));
   });
 }
 
@@ -30,7 +31,7 @@ export function lostRecord(
   return records.find((record) => {
     const { id, serial, usbSerial, connType } = record;
     return !members.some(({ deviceMismatch, line, props }) => {
-      if (props.id === id || (serial && props.serial === serial)) return true;
+      if (props.id === id || isSameNumber(props.serial, serial)) return true;
       if (connType === "PROXY" || line.type !== connType || !isSamePlace(line, record)) return false;
       const isWaiting = deviceMismatch && props.usbSerial && usbSerial && props.usbSerial !== usbSerial;
       return !(connType === "SERIAL" && isWaiting);

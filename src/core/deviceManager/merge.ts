@@ -4,8 +4,10 @@ import { Turns } from "../../utils/turns.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import type { ConverteMode, ConverterFields, ConvertorClass, LineRecord } from "../converterClass.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
+import type { ConverterInfo } from "../vantelProtocol.ts";
 import { getUsbAdapterSerial, type UsbAdapters } from "./adapters.ts";
 import { log, usbLog } from "./log.ts";
+import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 
 const SUB_MODULE = "CESSPOOL";
@@ -48,6 +50,14 @@ export class Merge {
     });
   }
 
+  /** Takes in a converter that was only found. Somebody may add it to the system later. */
+  admit(found: ConvertorClass, info: ConverterInfo, usbSerial?: string): Promise<void> {
+    const { type, serial, firmwareVersion } = info;
+    found.info = { type, serial, firmwareVersion };
+    const known = { serial: usbSerial ?? serial, usbSerial, type };
+    return this.cesspool(found, { id: temporaryId(new Set()), inSystem: false, ...known });
+  }
+
   /** Puts a converter to work in the pool. */
   place(converter: ConvertorClass, props: NewcomerProps): void {
     if (props.inSystem && converter.line.type === "PROXY") converter.line.client = ownAddress();
@@ -64,9 +74,7 @@ export class Merge {
     // Two records can have the same serial number or place. Each of them is a converter of its own.
     const candidates = props.inSystem ? members.filter((one) => !one.props.inSystem) : members;
     const isHere = (one: ConvertorClass) => isSamePlace(one.line, line);
-    const same = candidates.filter(
-      (one) => props.serial && String(one.props.serial) === String(props.serial),
-    );
+    const same = candidates.filter((one) => isSameNumber(one.props.serial, props.serial));
     const known = same.find(isHere) ?? same[0];
     if (known || !["SERIAL", "TCP"].includes(line.type)) return known;
     return candidates.find((one) => isHere(one) && (line.type === "TCP" || !waitsForOther(one, props)));
@@ -114,8 +122,9 @@ export class Merge {
     if (member.checkLineLock()) return;
     // Somebody else holds its line.
     if (line.type === "TCP" && before.type !== "TCP" && line.client !== NOBODY) return;
-    // Anybody on the network can name a serial number.
-    if (member.props.inSystem && isAnswering(member) && !isDialIn) return;
+    // Anybody on the network can name a serial number. Adapters don't lie: whoever answers at their old port is another.
+    const isPlugged = before.type === "SERIAL" && usbSerial && usbSerial === getUsbAdapterSerial(member);
+    if (member.props.inSystem && isAnswering(member) && !isDialIn && !isPlugged) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
     // Each connection from outside has another port.
@@ -173,7 +182,7 @@ function isSameLine(one: LineRecord, other: LineRecord): boolean {
   return one.type === other.type && isSamePlace(one, other);
 }
 
-function isAnswering({ client }: ConvertorClass): boolean {
+export function isAnswering({ client }: ConvertorClass): boolean {
   return client?.connState === "CONNECTED" && client.tmQty === 0;
 }
 

@@ -11,12 +11,17 @@ export interface ConverterInfo {
   mode: string | undefined;
 }
 
+/** A line as a device tells it: no longer than what a column holds, and without what could forge lines in a log. */
+export function deviceText(line: string): string {
+  return line.replace(/\p{Cc}/gu, "").slice(0, 255);
+}
+
 /** Reads the lines that answer a request for the full description. Older converters write 7 of them, newer ones 3. */
 export function parseConverterFullInfo(reply: Uint8Array | null | undefined): BasicResponse<ConverterInfo> {
   if (!reply || reply.length < 6) return failure("ERROR_INVALID_DATA", "error incoming raw is null", {});
   const text = Buffer.from(reply.subarray(reply[0] === TERMINATOR ? 1 : 0)).toString();
-  const lines = text.split("\r\n");
-  const title = (lines[0] ?? "").replace("W-2T WEB mini", "W2T-WEB mini").replace("\n", "");
+  const lines = text.split("\r\n").map(deviceText);
+  const title = (lines[0] ?? "").replace("W-2T WEB mini", "W2T-WEB mini");
   if (lines.length < 3)
     return failure("ERROR_INVALID_DATA", "incoming raw is not a full converter info", { raw: title });
   if (lines.length === 5 || lines.length === 6)
@@ -43,7 +48,7 @@ export function parseConverterSmallInfo(
 ): BasicResponse<ConverterInfo> {
   if (!reply?.length) return failure("ERROR_INVALID_DATA", "error incoming raw is null", {});
   const text = typeof reply === "string" ? reply : Buffer.from(reply).toString();
-  const line = text.split(/[\r\n]+/).find((candidate) => candidate.trim()) ?? "";
+  const line = deviceText(text.split(/[\r\n]+/).find((candidate) => candidate.trim()) ?? "");
   const [, type, serial] = /^(.*?)S\/N:([^,]+)/is.exec(line) ?? [];
   if (!serial?.trim())
     return failure("ERROR_INVALID_DATA", "Can't parse small converter info", { raw: line });

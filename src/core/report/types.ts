@@ -1,15 +1,17 @@
-import type { AccessGateWayEventRow } from "../../models/accessGateWay.ts";
 import type { ScheduleRow } from "../../models/schedules.ts";
 
 /* What the parts of a timesheet hand to each other. Days stand under their keys; all lengths are milliseconds. */
 
 /** A card opened a door. Of a passage between two zones there are two: an exit and an entry. */
-export interface Pass extends Pick<AccessGateWayEventRow, "direction" | "entityId"> {
+export interface Pass {
   time: number;
+  direction: number;
+  /** 0 at a door without a zone. */
+  entityId: number;
 }
 
 /** Whether the time that somebody spends in a zone is work. */
-export type IsWorkZone = (entityId: number | null) => boolean;
+export type IsWorkZone = (entityId: number) => boolean;
 
 export type WorkingHours = Pick<
   ScheduleRow,
@@ -81,8 +83,8 @@ export interface LockDay {
 
 export type DayRecords = Map<number, DayRecord>;
 
-/** One day as a calculator leaves it. Only departments with working hours have work results. */
-export interface CalculatedDay {
+/** One day of a department with working hours. */
+export interface MeasuredDay {
   record: DayRecord;
-  work?: WorkResult;
+  work: WorkResult;
 }

@@ -1,6 +1,7 @@
 import { EOL } from "node:os";
 import { join } from "node:path";
 import DailyRotateFile from "winston-daily-rotate-file";
+import { onOneLine } from "../../utils/logger.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
 import { log, type TimedEntry } from "./queue.ts";
 
@@ -20,7 +21,7 @@ export class DailyFile {
     const fields = [new Date(time).toISOString(), module, subModule, messageKey, user, ip, message];
     this.file ??= this.open();
     this.file.logStream.write(
-      `${levels[entry.facility] ?? "info"}: ${fields.map(onOneLine).join(" | ")}${EOL}`,
+      `${levels[entry.facility] ?? "info"}: ${fields.map((field) => onOneLine(field ?? "")).join(" | ")}${EOL}`,
     );
   }
 
@@ -51,9 +52,4 @@ export class DailyFile {
     file.logStream.on("error", abandon);
     return file;
   }
-}
-
-/** A login name with a line break in it could forge whole lines. */
-function onOneLine(field: string | null): string {
-  return (field ?? "").replaceAll("\r", "\\r").replaceAll("\n", "\\n");
 }

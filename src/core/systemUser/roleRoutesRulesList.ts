@@ -11,12 +11,13 @@ type Route = `${"GET" | "POST" | "PUT" | "DELETE"} /${string}`;
 type RolesByRoute = Record<Route, readonly UserRole[]>;
 
 const { ADMIN, SECURITY, ACCOUNTANT, ACCOUNTANT_REPORTS, HR_MANAGER, HEAD_OF_DEPARTMENTS } = UserRole;
-const everybody = Object.values(UserRole);
-const butSecurity = everybody.filter((role) => role !== SECURITY);
+/** By name, so that a new role begins without any right. */
+const butSecurity = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS, HR_MANAGER, HEAD_OF_DEPARTMENTS];
+const everybody = [...butSecurity, SECURITY];
 const accounting = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS];
 
 /** Who may call what. Whatever isn't here is refused. */
-const granted: RolesByRoute = {
+export const granted: RolesByRoute = {
   "GET /accessGateway/history": [ADMIN],
   "GET /accessGateway/map": butSecurity,
   "GET /accessGateway/wrong/time/events": [ADMIN],
@@ -208,7 +209,10 @@ const refused: RolesByRoute = {
 };
 
 export const roleRoutesRulesList: ReadonlyMap<string, readonly RoleRule[]> = new Map(
-  everybody.map((role) => [role, [...rulesOf(role, granted, true), ...rulesOf(role, refused, false)]]),
+  Object.values(UserRole).map((role) => [
+    role,
+    [...rulesOf(role, granted, true), ...rulesOf(role, refused, false)],
+  ]),
 );
 
 function rulesOf(role: UserRole, rolesByRoute: RolesByRoute, accept: boolean): RoleRule[] {

@@ -29,7 +29,7 @@ export function allowedConditions(
   return { [Op.and]: kept };
 }
 
-const matchesNothing = { [Op.in]: [] };
+export const matchesNothing = { [Op.in]: [] };
 
 /**
  * The values of conditions come from outside, too. In a column of whole numbers one that is no whole number matches no

@@ -1,4 +1,4 @@
-import { __SystemSettings } from "../../core/global.ts";
+import { type SettingName, setting } from "../../core/settings.ts";
 import type { Log } from "../../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
 import type { Columns } from "./columns.ts";
@@ -8,20 +8,20 @@ import type { Table } from "./table.ts";
 const EVENTS_KEPT = 1_000_000;
 
 /** The rows that a journal keeps: a runtime setting, NaN when it is no number. */
-export function rowsKept(setting: string, otherwise: number): number {
-  const value = __SystemSettings?.values.get(setting)?.v;
+export function rowsKept(name: SettingName, otherwise: number): number {
+  const value = setting(name);
   return value === undefined ? otherwise : Number.parseInt(String(value), 10);
 }
 
 /** Deletes the oldest rows of an event journal, which keeps as many as the runtime setting says. */
 export function rotateEvents<C extends Columns>(
   table: Table<C>,
-  setting: string,
+  limitedBy: SettingName,
   log: Log,
 ): Promise<BasicResponse<number | undefined>> {
   return attempt<number | undefined>(
     async () => {
-      const limit = rowsKept(setting, EVENTS_KEPT);
+      const limit = rowsKept(limitedBy, EVENTS_KEPT);
       if (!(limit >= 1)) return ok("OK", 0);
       const excess = (await table.count()) - limit;
       if (excess <= 0) return failure("ERROR_NOT_FOUND", "Events not found.");

@@ -10,7 +10,7 @@ import {
 } from "sequelize";
 import { groupBy } from "../../utils/groupBy.ts";
 import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
-import { Conditions } from "./conditions.ts";
+import { Conditions, matchesNothing } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
 import {
   allowedOrder,
@@ -269,11 +269,15 @@ export class Table<C extends Columns> {
     return Object.fromEntries(fields) as Omit<R, "id" | "createdAt" | "updatedAt">;
   }
 
-  /** Rows with the text in any of the columns; unless some are named, these are all string columns. */
+  /**
+   * Rows with the text in any of the columns; unless some are named, these are all string columns. No row holds a NUL
+   * character.
+   */
   contains(
     text: string,
     columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
   ): Where<C> {
+    if (text.includes("\0")) return { id: matchesNothing } as WhereOptions;
     // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
     const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
     const found = columns.map((column) =>

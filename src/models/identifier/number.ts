@@ -1,5 +1,5 @@
-import { __SystemSettings } from "../../core/global.ts";
 import { identifierNumberFormat, type NumberForms } from "../../core/helpers.ts";
+import { setting } from "../../core/settings.ts";
 
 export const MAX_IDENTIFIER_BYTES_QTY = 6;
 
@@ -12,17 +12,16 @@ export function storedNumber(number: unknown): string | undefined {
   return /^[0-9A-F]{1,12}$/.test(digits) ? digits.padStart(2 * MAX_IDENTIFIER_BYTES_QTY, "0") : undefined;
 }
 
-const settings: [name: string, form: keyof NumberForms][] = [
+const settings = [
   ["display_em_marine_format", "EM_MARINE"],
   ["display_decimal_format", "DECIMAL"],
   ["display_dallas_format", "DALLAS"],
   ["display_code_format", "CODE"],
-];
+] as const;
 
 /** The forms in which the pages show numbers. */
 function displayedForms(): (keyof NumberForms)[] {
-  const isOn = (name: string) => __SystemSettings?.values.get(name)?.v === true;
-  const forms = settings.filter(([name]) => isOn(name)).map(([, form]) => form);
+  const forms = settings.filter(([name]) => setting(name) === true).map(([, form]) => form);
   return forms.length > 0 ? forms : ["EM_MARINE"];
 }
 

@@ -1,14 +1,6 @@
 import type { Request } from "express";
-import { deviceTableRequest } from "./read.ts";
-
-/** What a table gets. `draw` is the request's own. */
-export interface TableReply<Row> {
-  draw: unknown;
-  /** The rows in all, and those that the search finds. */
-  recordsTotal: number;
-  recordsFiltered: number;
-  data: Row[];
-}
+import type { TableReply } from "./list.ts";
+import { deviceTableRequest, type SortColumns } from "./read.ts";
 
 /** The value that a row is sorted by. */
 type SortKey<Row> = (row: Row) => unknown;
@@ -17,7 +9,7 @@ type SortKey<Row> = (row: Row) => unknown;
 export function memoryTable<Row extends object>(
   rows: readonly Row[],
   query: Request["query"],
-  sortable: ReadonlyMap<unknown, SortKey<Row>>,
+  sortable: SortColumns<SortKey<Row>>,
   searched: (row: Row) => object = (row) => row,
 ): TableReply<Row> {
   const { draw, whereLike, order, limit, offset } = deviceTableRequest(query, sortable);

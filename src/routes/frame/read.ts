@@ -42,43 +42,72 @@ interface TableQuery {
   columns?: Record<string, { data?: unknown; name?: unknown } | undefined>;
 }
 
-/**
- * The query of the browser's tables. `sortable` tells by which column of the database each one of theirs is sorted;
- * only the first sort column counts. `draw` goes back as it came: by it the table knows which request is answered.
- */
-export function tableRequest(query: Request["query"], sortable: ReadonlyMap<unknown, string>) {
-  const { order, columns }: TableQuery = query;
-  const { column = "", dir } = order?.[0] ?? {};
-  const sortedBy = sortable.get(columns?.[column]?.data);
-  const terms: [column: string, direction: string][] = sortedBy ? [[sortedBy, String(dir)]] : [];
-  return { ...pageOf(query), order: terms };
+/** One page of a browser's table. `draw` goes back as it came: by it the table knows which request is answered. */
+export interface TableRequest<Key = string> {
+  draw: unknown;
+  limit?: number;
+  offset?: number;
+  whereLike: string;
+  /** At most one term. */
+  order: [key: Key, direction: string][];
+}
+
+/** By what each column of a browser's table is sorted. */
+export type SortColumns<Key = string> = ReadonlyMap<unknown, Key>;
+
+export function sameColumns(...names: string[]): SortColumns {
+  return new Map(names.map((name) => [name, name]));
+}
+
+/** A page with more rows would fill the memory of the server. */
+const PAGE_LIMIT = 10_000;
+
+/** Tables that go by the `data` of their columns. One that can't be sorted by leaves them unsorted. */
+export function tableRequest(query: Request["query"], columns: SortColumns): TableRequest {
+  return pageOf(query, columns, "data", () => []);
+}
+
+/** For tables that refuse a query without a search or an order, be they empty. */
+export function complete(query: Request["query"]): Request["query"] {
+  if (query.search && query.order) return query;
+  throw new Error("The search or the order of the table is missing.");
 }
 
 /**
- * The same for the tables of the devices. They sort by the names of their columns, and refuse one that `sortable`
- * doesn't know; without a start or a length they ask for no rows.
+ * Tables that go by the name of their columns, unless something else is given, and refuse those that they can't be
+ * sorted by. Whoever reads the page refuses it without a start or a length.
  */
-export function deviceTableRequest<Key>(query: Request["query"], sortable: ReadonlyMap<unknown, Key>) {
-  const { draw, limit, offset, whereLike } = pageOf(query);
-  const { order, columns }: TableQuery = query;
+export function strictTableRequest<Key>(
+  query: Request["query"],
+  columns: SortColumns<Key>,
+  by: "data" | "name" = "name",
+): TableRequest<Key> {
+  return pageOf(query, columns, by, (column) => {
+    throw new Error(`The table can't be sorted by [${column}]`);
+  });
+}
+
+/** The same for the tables of the devices, which get no rows without a start or a length. */
+export function deviceTableRequest<Key>(query: Request["query"], columns: SortColumns<Key>) {
+  const { limit = 0, offset, ...request } = strictTableRequest(query, columns);
+  return { ...request, limit: offset === undefined ? 0 : limit, offset: offset ?? 0 };
+}
+
+function pageOf<Key>(
+  { draw, start, length, search, order, columns }: TableQuery,
+  sortable: SortColumns<Key>,
+  by: "data" | "name",
+  unsorted: (column: unknown) => [],
+): TableRequest<Key> {
+  const limit = wholeNumber(length);
   const [first] = Object.values(order ?? {});
-  const terms: [key: Key, direction: string][] = [];
-  if (first) {
-    const name = columns?.[first.column ?? ""]?.name;
-    const key = sortable.get(name);
-    if (key === undefined) throw new Error(`The table can't be sorted by [${name}]`);
-    terms.push([key, String(first.dir)]);
-  }
+  const column = columns?.[first?.column ?? ""]?.[by];
+  const key = sortable.get(column);
   return {
     draw,
-    whereLike,
-    order: terms,
-    limit: offset === undefined ? 0 : (limit ?? 0),
-    offset: offset ?? 0,
+    limit: limit && Math.min(limit, PAGE_LIMIT),
+    offset: wholeNumber(start),
+    whereLike: typeof search?.value === "string" ? search.value : "",
+    order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
   };
-}
-
-function pageOf({ draw, start, length, search }: TableQuery) {
-  const whereLike = typeof search?.value === "string" ? search.value : "";
-  return { draw, limit: wholeNumber(length), offset: wholeNumber(start), whereLike };
 }

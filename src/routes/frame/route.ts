@@ -1,26 +1,36 @@
 import type { Request, RequestHandler, Response } from "express";
 import type { ResultStatus } from "../../core/genericTypes.ts";
-import { __ResponseAction, __SystemMessage } from "../../core/global.ts";
-import type { MessageProps, SMess } from "../../core/responseAction.ts";
+import { __ResponseAction } from "../../core/global.ts";
+import { ModuleLog, type Outcome } from "../../core/moduleLog.ts";
+import { SMess } from "../../core/responseAction.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { Log } from "../../utils/logger.ts";
 import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
-/** What a route has to say: the message that names the outcome, and what comes with it. */
-export interface Answer {
-  key: MessageKey;
-  /** Stands in for the text of the message. */
-  text?: string;
-  /** Follows the text, in the reply and in the logs. */
-  details?: string;
-  /** An empty record unless it is given; null leaves it out of the reply. */
-  data?: unknown;
-  /** Overrules, for this outcome, what the route says about the journal. */
-  journal?: boolean;
+interface Manner {
+  /** The status of the reply, where it isn't that of the message. */
+  status?: number;
   /** Replies instead of the usual envelope: with a page to go to, a file, the bare record of a table. */
   reply?: (response: Response, message: SMess) => void;
+}
+
+/** What a route has to say: the message that names the outcome, and what comes with it. */
+export interface Answer extends Outcome, Manner {
+  /** Overrules, for this outcome, what the route says about the journal. */
+  journal?: boolean;
+}
+
+/** What a service has said, and written down, already. */
+interface Finished extends Manner {
+  message: SMess;
+}
+
+/** The answer of a service whose result is a message, whatever its status. */
+export function finished(result: BasicResponse): Finished {
+  if (result.data instanceof SMess) return { message: result.data };
+  throw result;
 }
 
 /** Thrown by whatever ends a request early. */
@@ -46,7 +56,7 @@ interface Frame {
   journal: (interim: Answer) => void;
 }
 
-type Operation = (request: Request, frame: Frame) => Answer | Promise<Answer>;
+type Operation = (request: Request, frame: Frame) => Answer | Finished | Promise<Answer | Finished>;
 
 /**
  * What all routes have in common: it runs the operation, makes the message of its outcome, writes the logs and
@@ -60,19 +70,24 @@ export function route(
 ): RequestHandler {
   const { journal, console, user }: Logs = typeof logs === "string" ? { journal: logs } : logs;
   return async (request, response, next) => {
-    const props = { module, subModule, user: user ?? (request.user?.login || "-") };
-    const note = (interim: Answer) => __ResponseAction.systemLog(messageOf(interim, props));
+    const log = new ModuleLog(module, user ?? (request.user?.login || "-"));
+    const note = (interim: Answer) => __ResponseAction.systemLog(log.message(subModule, interim));
     const answer = await run(operation, request, { response, journal: note });
-    const message = messageOf(answer, props);
-    const isDue = (extent?: Extent) => extent === "always" || (extent === "failures" && message.code !== 200);
-    if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
-    if (isDue(console)) __ResponseAction.consoleLog(message);
+    const isFinished = "message" in answer;
+    const message = isFinished ? answer.message : log.message(subModule, answer);
+    message.code = answer.status ?? message.code;
+    if (!isFinished) {
+      const isDue = (extent?: Extent) =>
+        extent === "always" || (extent === "failures" && message.code !== 200);
+      if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
+      if (isDue(console)) __ResponseAction.consoleLog(message);
+    }
     if (answer.reply) answer.reply(response, message);
     else next(new HttpRestResponseBySM(message));
   };
 }
 
-async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer> {
+async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer | Finished> {
   try {
     return await operation(...args);
   } catch (error) {
@@ -82,20 +97,13 @@ async function run(operation: Operation, ...args: Parameters<Operation>): Promis
   }
 }
 
-function messageOf({ key, text, details = "", data = {} }: Answer, props: MessageProps): SMess {
-  const message = __ResponseAction.makeByProps("DEFAULT_MESSAGE", { ...props, data });
-  message.assign(__SystemMessage[key]);
-  message.updateMessage((text ?? message.message) + details);
-  return message;
-}
-
-type Outcome = MessageKey | readonly [key: MessageKey, details: string];
+type Named = MessageKey | readonly [key: MessageKey, details: string];
 
 /** The answer that goes with the status of a result. */
 export function answerTo(
   { status }: BasicResponse,
-  outcomes: Partial<Record<ResultStatus, Outcome>>,
-  otherwise: Outcome = "DEFAULT_MESSAGE",
+  outcomes: Partial<Record<ResultStatus, Named>>,
+  otherwise: Named = "DEFAULT_MESSAGE",
 ): Answer {
   const outcome = outcomes[status] ?? otherwise;
   const [key, details] = typeof outcome === "string" ? [outcome] : outcome;

@@ -1,8 +1,10 @@
-import type { Response } from "express";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
 import { because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
+
+/** For pickers. */
+export type { ShortRecord as Person } from "../../models/employee/queries.ts";
 
 export const router = createRouter();
 
@@ -13,7 +15,6 @@ router.get(
     const read = await models.Employee.readShortDataToDepartment(null);
     if (isOk(read)) return { key: "EMPLOYEE_GET_OK", data: read.data };
     if (read.status !== "ERROR_NOT_FOUND") return { key: "EMPLOYEE_GET_ERROR", details: because(read) };
-    const reply = (response: Response) => response.status(204).end();
-    return { key: "EMPLOYEE_GET_ERROR_NOT_FOUND", journal: false, reply };
+    return { key: "EMPLOYEE_GET_ERROR_NOT_FOUND", status: 204, journal: false };
   }),
 );

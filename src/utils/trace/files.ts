@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, statSync, unlinkSync } from "node:fs";
-import { basename, join, resolve } from "node:path";
+import { basename, join } from "node:path";
+import { runtimeDir } from "../runtimeDir.ts";
 
-const directory = resolve("logs/ProtocolTrace");
+const directory = join(runtimeDir(), "logs", "ProtocolTrace");
 const FILE_PREFIX = "trace_";
 const FILE_EXT = ".log";
 const MAX_FILES = 20;

@@ -1,6 +1,7 @@
 import { readCookie, writeCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
-import { clearMarks, ValidateInput } from "../../runtime/forms.ts";
+import { clearMarks, markField } from "../../runtime/forms.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { doorTimeOf } from "../../runtime/time.ts";
 import { DrawPeriodFilter, PeriodFilterIsRealTime } from "../../widgets/periodFilter.ts";
@@ -20,18 +21,19 @@ const fields = ["from-date", "to-date"] as const;
 
 /** Reads the whole filter and lists what passes it. */
 export async function GetParamsForFilter(): Promise<void> {
-  for (const name of fields) ValidateInput(dateField(name));
+  for (const name of fields)
+    markField(dateField(name), dateField(name).value ? undefined : LANG_FILE.field.empty);
   if (from.time === undefined || to.time === undefined) {
     ShowMessage("error", "EMPTY_INPUT");
     return;
   }
-  await GetSystemLog({
+  const filter = {
     fromDate: doorTimeOf(from.time),
     toDate: PeriodFilterIsRealTime() ? undefined : doorTimeOf(to.time),
     selectedPersons: restriction(persons),
     selectedEventsTypes: restriction(eventTypes),
-    resetPage: true,
-  });
+  };
+  await GetSystemLog(filter, true);
 }
 
 /** What happens now is listed from a start on; only the past has an end. */

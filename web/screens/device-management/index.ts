@@ -3,24 +3,20 @@ import { getUtcTimeZones } from "../../widgets/timeZones.ts";
 import { startCard } from "./controllers/card.ts";
 import { startDoors } from "./controllers/doors.ts";
 import { startHistory } from "./controllers/history.ts";
-import { startMemory } from "./controllers/memory.ts";
 import { startModeZones } from "./controllers/modeZones.ts";
 import { startNewcomers } from "./controllers/newcomers.ts";
 import { startConverterForm } from "./converters/form.ts";
 import { startConverterReplacement } from "./converters/replacement.ts";
-import { startRemoval } from "./removal.ts";
 import { startTabs } from "./tabs.ts";
 
 document.addEventListener("lang-ready", () => {
   startTabs();
   startConverterForm();
   startConverterReplacement();
-  startRemoval();
   startDoors();
   startCard();
   startModeZones();
   startHistory();
-  startMemory();
   startNewcomers();
   void getUtcTimeZones();
 });

@@ -1,19 +1,24 @@
 import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
+import type { ControllerParameters } from "../../../../src/routes/controllerSettings.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
+import type { Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
+import {
+  ClearControllerMemory,
+  OpenImportControllerDataModalById,
+} from "../../../widgets/controllerMemory.ts";
 import { off } from "../../../widgets/off.ts";
 import { openings, showView } from "../page.ts";
 import { controllerColumns } from "./columns.ts";
 import { OpenTheDoor } from "./doors.ts";
 import { controllers, RefreshController } from "./list.ts";
-import { ClearControllerMemory, OpenImportControllerDataModalById } from "./memory.ts";
 import { allowSavingModeZones, ClearingModeZonesController, loadModeZones } from "./modeZones.ts";
 import { type ControllerRecord, isReady, tintOf } from "./record.ts";
-import { type ControllerParameters, hasFreshLockTimes, settingsFields, typedSettings } from "./settings.ts";
+import { hasFreshLockTimes, settingsFields, settingsForm, settingsOf } from "./settings.ts";
 
 /** Reading the lock times waits for its turn on the bus. */
 const OPENING_TIMEOUT_MS = 15_000;
@@ -46,6 +51,7 @@ let card: Card | undefined;
 export function startCard(): void {
   controllers.onClick("j-btn-info", GetControllerInfo);
   controllers.onDraw = RefreshControllerInfo;
+  settingsForm.onSubmit(EditInformationController);
 }
 
 /** Opens the card of a controller. Of several that were asked for only the last one counts. */
@@ -53,7 +59,7 @@ async function GetControllerInfo(controller: ControllerRecord, opener: HTMLEleme
   const isOpen = openings.open();
   ClearingModeZonesController();
   void loadModeZones(controller.id, isOpen).then(draw);
-  const parameters = await controllers.hold(() => whileBusy(opener, () => ask(controller.id)));
+  const parameters = await whileBusy(opener, () => ask(controller.id));
   if (!parameters || !isOpen()) return;
   card = { isOpen, controller, parameters, now: parameters, opener };
   box.dataset.controllerId = String(controller.id);
@@ -86,7 +92,7 @@ async function readLockTimes(opened: Card): Promise<void> {
   opened.isReadingLockTimes = false;
   if (!fresh || !hasFreshLockTimes(fresh)) return;
   const { lockTimeParams } = fresh;
-  opened.parameters = { ...opened.parameters, lockTimeParams, lockTimeParamsStale: false };
+  opened.parameters = { ...opened.parameters, lockTimeParams, lockTimeParamsStale: undefined };
   draw();
 }
 
@@ -99,27 +105,19 @@ async function ask(id: number): Promise<ControllerParameters | null | undefined>
   return ok ? reply.data : undefined;
 }
 
-async function EditInformationController(event: SubmitEvent): Promise<void> {
-  event.preventDefault();
-  const saved = card;
-  const changes = saved && typedSettings(settings, saved.parameters);
-  if (!changes) return;
-  await whileBusy(find(".j-save-settings", settings), async () => {
-    const { ok, reply } = await QueryAjax<Partial<ControllerParameters>>({
-      url: `controller/${saved.controller.id}/params`,
-      method: "PUT",
-      data: { ...saved.controller, ...changes },
-      timeout: SAVING_TIMEOUT_MS,
-    });
-    if (!ok) return;
+function EditInformationController(typed: Typed<typeof settingsForm>, button: HTMLElement): void {
+  if (!card) return;
+  const { controller, parameters, isOpen } = card;
+  void runCommand<Partial<ControllerParameters>>({
+    url: `controller/${controller.id}/params`,
+    method: "PUT",
+    data: { ...controller, ...settingsOf(typed, parameters) },
+    timeout: SAVING_TIMEOUT_MS,
+    button,
     // The server stores the rest also when the controller hasn't taken its part.
-    if (!reply.data?.lockTimeParams) {
-      ShowMessage("error", "PUT_CONTROLLER_PARAMS_ERROR");
-      return;
-    }
-    ShowMessage("success", reply.messageCode, "ok");
-    if (saved.isOpen()) HideInfoController();
-    await RefreshController();
+    failure: ({ data }) => (data?.lockTimeParams ? undefined : "PUT_CONTROLLER_PARAMS_ERROR"),
+    opening: { isOpen, close: HideInfoController },
+    refresh: RefreshController,
   });
 }
 
@@ -129,7 +127,7 @@ function draw(): void {
   render(headTemplate(card), head);
   const template = html`
     <header class="card-header"><h2 class="card-title">${LANG_FILE.controllers.settings}</h2></header>
-    <form novalidate @submit=${EditInformationController}>
+    <form novalidate>
       <div class="settings-lines">${settingsFields(parameters, now)}</div>
       <footer class="card-footer">
         <button
@@ -148,7 +146,7 @@ function draw(): void {
 
 function headTemplate({ controller, now }: Card) {
   const { editControllers, back, controllers: texts } = LANG_FILE;
-  const { id, serial } = controller;
+  const { id } = controller;
   const known = controllerColumns();
   const columns = headColumns.flatMap((name) => known.filter((column) => column.name === name));
   const openDoor = ({ target }: Event) => {
@@ -165,7 +163,7 @@ function headTemplate({ controller, now }: Card) {
         class="btn j-import"
         type="button"
         data-tip=${texts.importDataHint}
-        @click=${() => OpenImportControllerDataModalById(id, serial)}
+        @click=${() => OpenImportControllerDataModalById(controller, RefreshController)}
         ${off(!isReady(now))}
       >
         <i class="fe fe-download"></i>${texts.importData}
@@ -174,7 +172,8 @@ function headTemplate({ controller, now }: Card) {
         class="btn j-clear-memory"
         type="button"
         data-tip=${texts.clearMemoryHint}
-        @click=${({ currentTarget }: Event) => ClearControllerMemory(id, currentTarget as HTMLElement)}
+        @click=${({ currentTarget }: Event) =>
+          ClearControllerMemory(id, currentTarget as HTMLElement, RefreshController)}
         ${off(!isReady(now))}
       >
         <i class="fe fe-trash"></i>${texts.clearMemory}

@@ -1,7 +1,6 @@
-import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { FIRE_MODE_LOCK } from "../../../runtime/fireMode.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
 
@@ -24,15 +23,12 @@ export async function OpenTheDoor(
     ShowMessage("error", "FIRE_MODE_CONTROL_LOCKED");
     return;
   }
-  const { ok } = await controllers.hold(() =>
-    whileBusy(button, () =>
-      QueryAjax({
-        url: `converter/${converter.id}/controller/${id}/door`,
-        method: "POST",
-        data: new URLSearchParams({ direction: button.dataset.direction ?? "" }),
-        timeout: TIMEOUT_MS,
-      }),
-    ),
-  );
-  if (ok) ShowMessage("success", OPENED, "ok");
+  await runCommand({
+    url: `converter/${converter.id}/controller/${id}/door`,
+    method: "POST",
+    data: new URLSearchParams({ direction: button.dataset.direction ?? "" }),
+    timeout: TIMEOUT_MS,
+    button,
+    message: OPENED,
+  });
 }

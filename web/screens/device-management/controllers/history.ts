@@ -1,22 +1,13 @@
+import type { StoredEvent } from "../../../../src/routes/controllerEvents.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
 import { doorTimeText } from "../../../runtime/time.ts";
 import { PagedTable } from "../../../widgets/table.ts";
 import { openings, showView } from "../page.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
-
-/** An event as it was read out of the controller. */
-interface StoredEvent {
-  id: number;
-  time: number;
-  type: string;
-  direction: number;
-  code: string;
-}
 
 interface History {
   controllerId: number;
@@ -73,14 +64,11 @@ function RefreshControllerEvents(): void {
   void history?.table.reload();
 }
 
-function ClearingHistoryController(): Promise<void> {
-  return whileBusy(clearButton, async () => {
-    const { ok, reply } = await QueryAjax({
-      url: `controller/${history?.controllerId}/events`,
-      method: "DELETE",
-    });
-    if (!ok) return;
-    ShowMessage("success", reply.messageCode, "ok");
-    await history?.table.reload();
+function ClearingHistoryController(): void {
+  void runCommand({
+    url: `controller/${history?.controllerId}/events`,
+    method: "DELETE",
+    button: clearButton,
+    refresh: () => history?.table.reload(),
   });
 }

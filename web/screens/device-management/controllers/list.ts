@@ -1,17 +1,15 @@
-import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
-import { DeviceList } from "../deviceList.ts";
+import { LiveTable } from "../../../widgets/liveTable.ts";
+import { openRemoval } from "../../../widgets/removal.ts";
 import { interviewControllersActive } from "../page.ts";
-import { openRemoval } from "../removal.ts";
 import { controllerColumns } from "./columns.ts";
 import { type ControllerRecord, tintOf } from "./record.ts";
 
 const NAME_COLUMN = 2;
 
-export const controllers = new DeviceList<ControllerRecord>(find(".j-controllers-list"), {
+export const controllers = new LiveTable<ControllerRecord>(find(".j-controllers-list"), {
   isActive: () => interviewControllersActive,
 });
 
@@ -35,8 +33,8 @@ export function GetControllers(converterId?: number): void {
     name: "controllers",
     columns: controllerColumns(),
     order: [NAME_COLUMN, "asc"],
-    // Those that were only found on a bus have numbers that are their converter's own.
-    key: ({ id, converter }) => `${converter.id}:${id}`,
+    // A controller that comes into the system keeps its row, but not its number.
+    key: ({ id, serial, converter }) => serial || `${converter.id}:${id}`,
     row: (controller) => ({ id: controller.id, class: tintOf(controller) }),
     emptyText: LANG_FILE.controllers.empty,
   });
@@ -47,19 +45,13 @@ export function RefreshController(): Promise<void> {
 }
 
 /** The user has switched a controller on or off. */
-function EditStateController({ id }: ControllerRecord, toggle: HTMLInputElement): Promise<void> {
-  return controllers.hold(() =>
-    whileBusy(toggle, async () => {
-      const { ok, reply } = await QueryAjax({
-        url: `controller/${id}/state/${toggle.checked ? 1 : 0}`,
-        method: "PUT",
-        timeout: 2000,
-      });
-      if (ok) {
-        ShowMessage("success", reply.messageCode, "ok");
-        await RefreshController();
-      }
-      toggle.checked = controllers.rowOf(toggle)?.state === "ACTIVE";
-    }),
-  );
+async function EditStateController({ id }: ControllerRecord, toggle: HTMLInputElement): Promise<void> {
+  await runCommand({
+    url: `controller/${id}/state/${toggle.checked ? 1 : 0}`,
+    method: "PUT",
+    timeout: 2000,
+    button: toggle,
+    refresh: RefreshController,
+  });
+  toggle.checked = controllers.rowOf(toggle)?.state === "ACTIVE";
 }

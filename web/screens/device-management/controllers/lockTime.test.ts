@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
+import { Refusal } from "../../../runtime/forms.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
 import { lockTime } from "./lockTime.ts";
+
+const HINT = "From 0 to 25.5 seconds";
+Object.assign(LANG_FILE, { controllers: { lockTimeHint: HINT } });
 
 test.each([
   ["0", "0"],
@@ -13,5 +18,5 @@ test.each([
   ["1e1", undefined],
   ["", undefined],
 ])("a lock time typed as [%s]", (typed, sent) => {
-  expect(lockTime(typed)).toBe(sent);
+  expect(lockTime(typed)).toEqual(sent ?? new Refusal(HINT));
 });

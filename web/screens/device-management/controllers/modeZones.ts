@@ -1,8 +1,8 @@
 import { html, render } from "lit-html";
-import { switchOff, whileBusy } from "../../../runtime/busy.ts";
+import { switchOff } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { TimePicker } from "../../../widgets/datePicker.ts";
 import { checkedBox, daysOf, showDays } from "../../../widgets/weekdays.ts";
@@ -145,14 +145,12 @@ function fieldsOf(number: number) {
   };
 }
 
-function EditTimezonesController(): Promise<void> {
-  return whileBusy(saveButton(), async () => {
-    const { ok, reply } = await QueryAjax({
-      url: `controller/${controllerId}/modeZones`,
-      method: "PUT",
-      data: numbers.map(typedPeriod),
-    });
-    if (ok) ShowMessage("success", reply.messageCode, "ok");
+function EditTimezonesController(): void {
+  void runCommand({
+    url: `controller/${controllerId}/modeZones`,
+    method: "PUT",
+    data: numbers.map(typedPeriod),
+    button: saveButton(),
   });
 }
 

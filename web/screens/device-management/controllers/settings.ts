@@ -1,19 +1,19 @@
 import { html, nothing } from "lit-html";
-import { markField } from "../../../runtime/forms.ts";
+import type { ControllerParameters } from "../../../../src/routes/controllerSettings.ts";
+import { find } from "../../../runtime/dom.ts";
+import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
+import { anyText, ticked } from "../../../runtime/readers.ts";
 import { doorTimeText, instantText } from "../../../runtime/time.ts";
+import { nameWithHelp } from "../../../widgets/cells.ts";
 import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
-import { nameWithHelp } from "../cells.ts";
 import { blockModeSelect } from "./blockModes.ts";
 import { lockTime } from "./lockTime.ts";
 import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
 
 const DEFAULT_ZONE = 1;
 
-/** Seconds, with one decimal. */
-type LockTimes = Record<(typeof lockTimeNames)[number], number>;
-
-const lockTimeNames = ["lockOpenTime", "waitForOpenTime", "waitForLoseTime"] as const;
+type LockTime = keyof NonNullable<ControllerParameters["lockTimeParams"]>;
 
 const statusLooks: Record<string, string> = {
   ONLINE: "is-good",
@@ -23,20 +23,6 @@ const statusLooks: Record<string, string> = {
   ERROR: "is-bad",
 };
 const stateLooks: Record<string, string> = { ACTIVE: "is-good", DISACTIVE: "is-bad" };
-
-/** What the server tells of one controller. */
-export interface ControllerParameters extends ControllerRecord {
-  lastConnected?: number;
-  eventMemorySize?: number | null;
-  eventQty?: number | null;
-  isInverseDirection?: boolean | null;
-  /** The controller keeps the time of the system rather than that of a zone of its own. */
-  activeGeneralTime?: boolean | number | null;
-  utcTimeZoneId?: number | null;
-  lockTimeParams?: LockTimes;
-  /** The lock times are those of an earlier reading. */
-  lockTimeParamsStale?: boolean;
-}
 
 /** Only times that the controller has just told may be written back into it. */
 export function hasFreshLockTimes({ lockTimeParams, lockTimeParamsStale }: ControllerParameters): boolean {
@@ -50,7 +36,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { subFlags, modes, time, lockTimeParams } = parameters;
   const areTimesFresh = hasFreshLockTimes(parameters);
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
-  const lockTimeField = (label: string, key: keyof LockTimes) =>
+  const lockTimeField = (label: string, key: LockTime) =>
     field(
       label,
       html`
@@ -62,7 +48,6 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
           .value=${String(lockTimeParams?.[key] ?? "")}
           ?disabled=${!areTimesFresh}
         />
-        <small class="form-hint">${controllers.lockTimeHint}</small>
       `,
     );
 
@@ -71,7 +56,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${field(name, html`<input class="form-control" name="name" autocomplete="off" .value=${parameters.name ?? ""} />`)}
     ${fact(controllers.numControllers, parameters.serial)}
     ${fact(status, statusBadge(now))}
-    ${fact(state, badge(stateLooks[now.state], now.state))}
+    ${fact(state, badge(stateLooks[now.state ?? ""], now.state ?? ""))}
     ${fact(controllers.cardCapacity, amount(cardsMemorySize, cardsQty))}
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
     ${fact(controllers.versionProgram, firmwareVersion ? `v${firmwareVersion}` : "")}
@@ -98,26 +83,28 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   `;
 }
 
-/** What "Save" sends, out of the form; undefined, with the fields marked, when a lock time can't be taken. */
-export function typedSettings(form: HTMLElement, { utcTimeZoneId }: ControllerParameters) {
-  const control = (name: string) => form.querySelector<HTMLInputElement>(`[name="${name}"]`);
-  const times = lockTimeNames.map((name) => {
-    const field = control(name);
-    const time = lockTime(field?.value ?? "");
-    if (field) markField(field, time !== undefined);
-    return [name, time] as const;
-  });
-  if (times.some(([, time]) => time === undefined)) return undefined;
+/** What can be changed. Block modes stand there only for a controller that has them. */
+export const settingsForm = new Form(find(".j-controller-settings"), {
+  name: anyText,
+  desc: anyText,
+  isInverseDirection: ticked,
+  activeGeneralTime: ticked,
+  utcTimeZoneId: Number,
+  lockOpenTime: lockTime,
+  waitForOpenTime: lockTime,
+  waitForLoseTime: lockTime,
+  securMode: ticked,
+  blockMode: anyText,
+});
+
+/** What "Save" sends. What isn't on offer for this controller stays as it is. */
+export function settingsOf(typed: Typed<typeof settingsForm>, { utcTimeZoneId }: ControllerParameters) {
+  const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   return {
-    name: control("name")?.value,
-    desc: control("desc")?.value,
-    isInverseDirection: control("isInverseDirection")?.checked,
-    activeGeneralTime: control("activeGeneralTime")?.checked,
-    // Without the list of zones the controller keeps its own.
-    utcTimeZoneId: Number(control("utcTimeZoneId")?.value) || utcTimeZoneId,
-    lockTimeParams: Object.fromEntries(times),
-    // What isn't shown for this controller stays as it is.
-    modes: { securMode: control("securMode")?.checked, blockMode: control("blockMode")?.value },
+    utcTimeZoneId,
+    ...rest,
+    lockTimeParams: { lockOpenTime, waitForOpenTime, waitForLoseTime },
+    modes: { securMode, blockMode },
   };
 }
 

@@ -1,14 +1,14 @@
 import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
+import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../../../widgets/cells.ts";
 import type { Column } from "../../../widgets/table.ts";
-import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../cells.ts";
 import { type ConverterRecord, isDeletable } from "./record.ts";
 
 export function converterColumns(): Column<ConverterRecord>[] {
   const { name, line, state, options, firmwareVersion, client, converters } = LANG_FILE;
   const modes = LANG_FILE.converterModeNum;
   return [
-    { name: "id", title: "#", class: "cell-id", cell: ({ id }) => id },
+    { name: "id", title: "#", width: 4, class: "cell-id", cell: ({ id }) => id },
     {
       name: "name",
       title: name,
@@ -56,10 +56,18 @@ export function converterColumns(): Column<ConverterRecord>[] {
     {
       name: "active",
       title: converters.activate,
+      width: 5,
       class: "cell-switch",
       cell: ({ inSystem, state }) => (inSystem ? activeSwitch(converters.activate, state) : nothing),
     },
-    { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
+    {
+      name: "options",
+      title: options,
+      isSortable: false,
+      width: 12.5,
+      class: "cell-options",
+      cell: optionButtons,
+    },
   ];
 }
 

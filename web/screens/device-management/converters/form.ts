@@ -1,27 +1,25 @@
-import Inputmask from "inputmask";
-import { whileBusy } from "../../../runtime/busy.ts";
-import { openingOf } from "../../../runtime/dialogs.ts";
+import { runCommand } from "../../../runtime/command.ts";
+import { type Opening, openingOf } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
-import { clearMarks, markField, ValidateInput, ValidateInt } from "../../../runtime/forms.ts";
+import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { anyText, filled, ipAddress, isIpAddress, ticked, wholeNumber } from "../../../runtime/readers.ts";
 import { converters, RefreshConverter } from "./list.ts";
 import type { ConverterRecord } from "./record.ts";
 
 /** What stands for a missing value. The server knows a new proxy key by an address and a port that are missing. */
 const MISSING = "error";
+const NO_LINE = { address: MISSING, port: MISSING, authorizationKey: MISSING };
 
 const HIGHEST_PORT = 65_535;
 const TIMEOUT_MS = 25_000;
 
-const ipAddress = /^\d{1,3}(\.\d{1,3}){3}$/;
-
 type Line = ConverterRecord["line"];
 
-interface SentConverter extends Partial<Omit<ConverterRecord, "line">> {
+interface SentConverter extends Partial<Omit<ConverterRecord, "line" | "info">> {
+  info: Partial<ConverterRecord["info"]>;
   repeated?: boolean;
-  line: Omit<Line, "port"> & { port?: number | string | null; authorizationKey?: string };
+  line: Partial<Omit<Line, "port">> & { port?: number | string; authorizationKey?: string };
 }
 
 const dialog = find<HTMLDialogElement>("#add-converter");
@@ -29,16 +27,24 @@ const title = find(".dialog-title", dialog);
 const button = find<HTMLButtonElement>(".j-add", dialog);
 const hint = find(".j-key-kept", dialog);
 
-const name = find<HTMLInputElement>(".j-name", dialog);
-const address = find<HTMLInputElement>(".j-address", dialog);
-const port = find<HTMLInputElement>(".j-converter-port", dialog);
-const key = find<HTMLInputElement>(".j-authorization-key", dialog);
-const type = find<HTMLSelectElement>(".j-converter-type", dialog);
-const desc = find<HTMLTextAreaElement>(".j-desc", dialog);
-const repeated = find<HTMLInputElement>(".j-repeated", dialog);
-
 /** The converter of the system that is being changed; none while one is added. */
 let edited: ConverterRecord | undefined;
+
+const form = new Form(dialog, {
+  name: anyText,
+  // Behind some lines stands the name of a host.
+  address: (typed) => (edited && !isIpAddress(edited.line.address ?? "") ? filled(typed) : ipAddress(typed)),
+  port: wholeNumber(1, HIGHEST_PORT),
+  // The server keeps a key that it has, and never tells it.
+  authorizationKey: (typed) => (edited?.line.authKeySet && !typed ? undefined : filled(typed)),
+  type: (chosen) => chosen as Line["type"],
+  desc: anyText,
+  repeated: ticked,
+});
+const address = form.field("address");
+const port = form.field("port");
+const key = form.field("authorizationKey");
+const type = form.field<HTMLSelectElement>("type");
 
 export function startConverterForm(): void {
   CleaningModalAddConverter();
@@ -47,31 +53,16 @@ export function startConverterForm(): void {
   converters.onClick("j-btn-add", SendAddConverter);
   type.addEventListener("change", changeConverterType);
   key.addEventListener("input", tidyKey);
-  find("form", dialog).addEventListener("submit", (event) => {
-    event.preventDefault();
-    void submit();
-  });
+  form.onSubmit(submit);
   dialog.addEventListener("close", () => CleaningModalAddConverter());
 }
 
 function OpenModalWindowEditConverter(converter: ConverterRecord): void {
-  const { line, status } = converter;
-  const isConnected = status === "CONNECTED";
+  const { id, name, desc, line } = converter;
   edited = converter;
-  // Neither a serial port nor a converter that connects to us has an address that could be changed here.
-  const isFixed = line.type === "SERIAL" || line.type === "SERVER";
-  setMasks(!isFixed && ipAddress.test(line.address ?? ""));
-  name.value = converter.name ?? "";
-  address.value = line.address ?? "";
-  port.value = String(line.port ?? "");
-  desc.value = converter.desc ?? "";
-  address.disabled = port.disabled = isFixed || isConnected;
-  key.disabled = isConnected;
+  form.fill({ name, desc, address: line.address, port: line.port, type: line.type ?? "TCP" });
   hint.hidden = !line.authKeySet;
-  type.value = line.type ?? "TCP";
-  type.disabled = true;
-  rowOf(repeated).hidden = true;
-  title.textContent = `${LANG_FILE.converters.edit} #${converter.id}`;
+  title.textContent = `${LANG_FILE.converters.edit} #${id}`;
   button.textContent = LANG_FILE.edit;
   changeConverterType();
   dialog.showModal();
@@ -80,17 +71,8 @@ function OpenModalWindowEditConverter(converter: ConverterRecord): void {
 /** Puts the dialog back to adding, ready for the next converter. */
 function CleaningModalAddConverter(isRepeated = false): void {
   edited = undefined;
-  setMasks(true);
-  for (const field of [name, address, port, desc, key]) {
-    clearMarks(field);
-    field.value = "";
-    field.disabled = false;
-  }
+  form.fill({ type: "TCP", repeated: isRepeated });
   hint.hidden = true;
-  type.selectedIndex = 0;
-  type.disabled = false;
-  repeated.checked = isRepeated;
-  rowOf(repeated).hidden = false;
   title.textContent = LANG_FILE.converters.addBtn;
   button.textContent = LANG_FILE.add;
   changeConverterType();
@@ -99,68 +81,49 @@ function CleaningModalAddConverter(isRepeated = false): void {
 /** Shows the fields that the type of connection needs. Behind a proxy a new converter has nothing but a key. */
 function changeConverterType(): void {
   const isProxy = type.value === "PROXY";
+  // Neither a serial port nor a converter that connects to us has an address that could be changed here.
+  const isFixed = type.value === "SERIAL" || type.value === "SERVER";
+  const isConnected = edited?.status === "CONNECTED";
+  address.disabled = port.disabled = isProxy || isFixed || isConnected;
+  key.disabled = !isProxy || isConnected;
+  type.disabled = edited !== undefined;
   rowOf(key).hidden = !isProxy;
   rowOf(address).hidden = rowOf(port).hidden = isProxy;
-  rowOf(name).hidden = rowOf(desc).hidden = isProxy && !edited;
+  rowOf(form.field("name")).hidden = rowOf(form.field("desc")).hidden = isProxy && !edited;
+  rowOf(form.field("repeated")).hidden = edited !== undefined;
 }
 
-function SendingInfoForVerification(): SentConverter {
-  const known = edited ?? { info: { serial: "" } };
-  return { ...known, name: name.value, desc: desc.value, repeated: repeated.checked, line: typedLine() };
+/** What can't be typed now stays as the server told it, or counts as missing. */
+function SendingInfoForVerification({ name, desc, repeated, ...typed }: Typed<typeof form>): SentConverter {
+  const { line, ...known } = edited ?? { info: { serial: "" }, line: NO_LINE };
+  return { ...known, name, desc, repeated, line: { ...line, ...typed } };
 }
 
-/** A hidden field counts as empty, whatever was typed into it before. */
-function typedLine(): SentConverter["line"] {
-  const chosen = type.value as Line["type"];
-  if (chosen === "PROXY") {
-    const place = edited?.line ?? { address: MISSING, port: MISSING };
-    const isKept = edited?.line.authKeySet && !key.value;
-    return { ...place, type: chosen, authorizationKey: isKept ? undefined : ValidateInput(key) };
-  }
-  const isLocked = address.disabled;
-  return {
-    ...(isLocked ? edited?.line : { address: typedAddress(), port: ValidateInt(port, 0, HIGHEST_PORT) }),
-    type: chosen,
-    authorizationKey: MISSING,
+function submit(typed: Typed<typeof form>, button: HTMLElement): void {
+  const goOn = () => {
+    CleaningModalAddConverter(true);
+    form.field("name").focus();
   };
+  const opening = openingOf(dialog);
+  SendAddConverter(
+    SendingInfoForVerification(typed),
+    button,
+    typed.repeated ? { ...opening, close: goOn } : opening,
+  );
 }
 
-function typedAddress(): string {
-  const isWhole = address.inputmask ? ipAddress.test(address.value) : address.value !== "";
-  markField(address, isWhole);
-  return isWhole ? address.value : MISSING;
-}
-
-async function submit(): Promise<void> {
-  const isSameOpening = openingOf(dialog);
-  const converter = SendingInfoForVerification();
-  const isTaken = await SendAddConverter(converter, button);
-  if (!isTaken || !isSameOpening()) return;
-  if (!converter.repeated) {
-    dialog.close();
-    return;
-  }
-  CleaningModalAddConverter(true);
-  name.focus();
-}
-
-/** Sends a converter that was described here, or a found one that is to be in the system. True once the server has it. */
-async function SendAddConverter(converter: SentConverter, button: HTMLButtonElement): Promise<boolean> {
-  const { id = 0, inSystem, line } = converter;
-  const needed = line.type === "PROXY" ? [line.authorizationKey] : [line.address, line.port];
-  if (needed.includes(MISSING)) return false;
+/** Sends a converter that was described here, or a found one that is to be in the system. */
+function SendAddConverter(converter: SentConverter, button: HTMLElement, opening?: Opening): void {
+  const { id = 0, inSystem } = converter;
   const isStored = id > 0 && inSystem;
-  return whileBusy(button, async () => {
-    const { ok, reply } = await QueryAjax({
-      url: isStored ? `converter/${id}` : "converter",
-      method: isStored ? "PUT" : "POST",
-      data: converter,
-      timeout: TIMEOUT_MS,
-    });
-    if (!ok) return false;
-    ShowMessage("success", reply.messageCode, "ok");
-    await RefreshConverter();
-    return true;
+  void runCommand({
+    url: isStored ? `converter/${id}` : "converter",
+    method: isStored ? "PUT" : "POST",
+    data: converter,
+    timeout: TIMEOUT_MS,
+    button,
+    opening,
+    refresh: RefreshConverter,
   });
 }
 
@@ -172,13 +135,6 @@ function tidyKey(): void {
   const caret = tidy(value.slice(0, selectionEnd ?? 0)).length;
   key.value = tidy(value);
   key.setSelectionRange(caret, caret);
-}
-
-function setMasks(isMasked: boolean): void {
-  for (const field of [address, port]) field.inputmask?.remove();
-  if (!isMasked) return;
-  new Inputmask({ alias: "ip", placeholder: "_" }).mask(address);
-  new Inputmask({ regex: "\\d{1,5}", placeholder: "" }).mask(port);
 }
 
 function rowOf(field: Element): HTMLElement {

@@ -1,15 +1,13 @@
-import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
-import { DeviceList } from "../deviceList.ts";
+import { LiveTable } from "../../../widgets/liveTable.ts";
+import { openRemoval } from "../../../widgets/removal.ts";
 import { interviewConvertersActive } from "../page.ts";
-import { openRemoval } from "../removal.ts";
 import { converterColumns } from "./columns.ts";
 import { type ConverterRecord, tintOf } from "./record.ts";
 
-export const converters = new DeviceList<ConverterRecord>(find(".j-converters-list"), {
+export const converters = new LiveTable<ConverterRecord>(find(".j-converters-list"), {
   isActive: () => interviewConvertersActive,
   stopsOnFailure: true,
 });
@@ -43,18 +41,14 @@ export function RefreshConverter(): Promise<void> {
 }
 
 /** The user has switched a converter on or off. */
-function EditStateConverter({ id }: ConverterRecord, toggle: HTMLInputElement): Promise<void> {
-  return whileBusy(toggle, async () => {
-    const { ok, reply } = await QueryAjax({
-      url: `converter/${id}/state`,
-      method: "POST",
-      data: new URLSearchParams({ state: toggle.checked ? "ACTIVE" : "DISACTIVE" }),
-      timeout: 2000,
-    });
-    if (ok) {
-      ShowMessage("success", reply.messageCode, "ok");
-      await RefreshConverter();
-    }
-    toggle.checked = converters.rowOf(toggle)?.state === "ACTIVE";
+async function EditStateConverter({ id }: ConverterRecord, toggle: HTMLInputElement): Promise<void> {
+  await runCommand({
+    url: `converter/${id}/state`,
+    method: "POST",
+    data: new URLSearchParams({ state: toggle.checked ? "ACTIVE" : "DISACTIVE" }),
+    timeout: 2000,
+    button: toggle,
+    refresh: RefreshConverter,
   });
+  toggle.checked = converters.rowOf(toggle)?.state === "ACTIVE";
 }

@@ -1,0 +1,127 @@
+import type { DepartmentRecord } from "../../../models/departments.ts";
+import type { DetailedEmployee } from "../../../models/employee.ts";
+import type { EmployeesLockModeRow } from "../../../models/employeesLockMode.ts";
+import { models } from "../../../models/index.ts";
+import { type BasicResponse, unwrap } from "../../../utils/response.ts";
+import { unhurried } from "../../../utils/unhurried.ts";
+import { EventType } from "../../vantel_event_info.ts";
+import { RATE_TYPE } from "../generalType.ts";
+import { createDayKey, MILLISECONDS_IN_DAY } from "../helpers.ts";
+import type { LockDay, Pass } from "../types.ts";
+import { lockDaysOf } from "./days.ts";
+import type { TimesheetRequest } from "./request.ts";
+import type { Worker } from "./shifts.ts";
+import { workZonesOf } from "./workZones.ts";
+
+type Employee = DetailedEmployee & { lockModes: EmployeesLockModeRow[] };
+type PassesByDay = Map<number, Pass[]>;
+
+/** Somebody whom the report is about. */
+export interface Person extends Worker {
+  fullName: string;
+  /** The first of several: its hours count. */
+  department?: { id: number; name: string };
+  personalRate: number | null;
+  lockDays: ReadonlyMap<number, LockDay>;
+  passes: PassesByDay;
+  allPasses: PassesByDay;
+}
+
+export interface TimesheetData {
+  people: Person[];
+  /** With the people on other pages. */
+  recordsTotal: number;
+  departments: ReadonlyMap<number | undefined, DepartmentRecord>;
+  /** Where they are asked for. */
+  zoneRates: ReadonlyMap<number, number | null>;
+  /** Whether there was anything at all to read. */
+  hasRecords: boolean;
+}
+
+/**
+ * Everything that a timesheet is made from; nothing when it is about nobody. It throws the result of a read that fails:
+ * people are paid by the report, and without some of the records it would look as if they hadn't worked.
+ */
+export async function readTimesheet(request: TimesheetRequest): Promise<TimesheetData | undefined> {
+  const read = found(await models.Employee.readDataReportTest({ ...request, ...request.page }));
+  if (!read) return undefined;
+  const people = await peopleFrom(read.generalInfo, request);
+  const departments = await readDepartments(people);
+  const zoneRates =
+    request.rateFlag === RATE_TYPE.ENTITYS ? unwrap(await models.Entity.getRates()) : new Map();
+  const hasRecords = await readPasses(people, request);
+  const isFlexible = ({ department }: Person) => departments.get(department?.id)?.isFlexitime;
+  await readAllPasses(people.filter(isFlexible), request);
+  return { people, recordsTotal: read.recordsTotal, departments, zoneRates, hasRecords };
+}
+
+async function peopleFrom(employees: readonly Employee[], request: TimesheetRequest): Promise<Person[]> {
+  const reasons = unwrap(await models.ReasonsLockMode.getAll());
+  const abbreviations = new Map(reasons.map(({ id, abbreviation }) => [id, abbreviation]));
+  const people: Person[] = [];
+  for await (const employee of unhurried(employees)) {
+    const { id, fullName, personalRate, departmentsInfo, lockModes } = employee;
+    people.push({
+      ...{ id, fullName, personalRate, department: departmentsInfo[0] },
+      lockDays: lockDaysOf(lockModes, abbreviations, request),
+      isWorkZone: request.workZoneFlag ? workZonesOf(employee) : undefined,
+      passes: new Map(),
+      allPasses: new Map(),
+    });
+  }
+  return people;
+}
+
+async function readDepartments(people: readonly Person[]): Promise<TimesheetData["departments"]> {
+  const ids = new Set(people.flatMap(({ department }) => department?.id ?? []));
+  const departments = found(await models.Department.readDepartmentsReport([...ids])) ?? [];
+  return new Map(departments.map((department) => [department.id, department]));
+}
+
+/** Those at doors with a zone, on days without leave. */
+function readPasses(people: readonly Person[], request: TimesheetRequest): Promise<boolean> {
+  return eachPass(people, request, request, ({ lockDays, passes }, pass) => {
+    if (pass.entityId && !lockDays.has(createDayKey(pass.time))) add(passes, pass);
+  });
+}
+
+/** Those at all doors, from the start of the report's first day to the end of the day after its last. */
+async function readAllPasses(people: readonly Person[], request: TimesheetRequest): Promise<void> {
+  if (people.length === 0) return;
+  const fromDate = createDayKey(request.fromDate);
+  const toDate = createDayKey(request.toDate) + 2 * MILLISECONDS_IN_DAY;
+  await eachPass(people, request, { fromDate, toDate }, ({ allPasses }, pass) => add(allPasses, pass));
+}
+
+/** Answers whether there was any record, also one that is no pass. */
+async function eachPass(
+  people: readonly Person[],
+  { sEntitys, sControllers }: TimesheetRequest,
+  { fromDate, toDate }: Pick<TimesheetRequest, "fromDate" | "toDate">,
+  take: (person: Person, pass: Pass) => void,
+): Promise<boolean> {
+  const byId = new Map(people.map((person) => [person.id as number | null, person]));
+  const ids = people.map(({ id }) => id);
+  const read = found(
+    await models.AccessGateWayEvent.getEventByWorker(fromDate, toDate, ids, "ASC", sEntitys, sControllers),
+  );
+  if (!read) return false;
+  for await (const { employeeId, type, time, direction, entityId } of unhurried(read.result)) {
+    const person = byId.get(employeeId);
+    if (person && time !== null && type === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED)
+      take(person, { time, direction, entityId: entityId ?? 0 });
+  }
+  return true;
+}
+
+function add(passes: PassesByDay, pass: Pass): void {
+  const day = createDayKey(pass.time);
+  const others = passes.get(day);
+  if (others) others.push(pass);
+  else passes.set(day, [pass]);
+}
+
+/** Nothing where there is nothing. */
+function found<Data>(read: BasicResponse<Data>): Data | undefined {
+  return read.status === "ERROR_NOT_FOUND" ? undefined : unwrap(read);
+}

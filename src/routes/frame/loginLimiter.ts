@@ -1,0 +1,23 @@
+import { rateLimit } from "express-rate-limit";
+
+const DEF_LOGIN_MAX_ATTEMPTS = 20;
+const DEFAULT_WINDOW_MS = 15 * 60_000;
+
+const windowMs = Number.parseInt(process.env.LOGIN_RATE_WINDOW_MS ?? "", 10) || DEFAULT_WINDOW_MS;
+
+/** Counts the failed logins of each address, with a password or by a link, but no failure of the server itself. */
+export const loginLimiter = rateLimit({
+  windowMs,
+  limit: DEF_LOGIN_MAX_ATTEMPTS,
+  skipSuccessfulRequests: true,
+  requestWasSuccessful: (_request, { statusCode }) => statusCode < 400 || statusCode >= 500,
+  // Whatever the headers say: a client could write another address into them for each attempt.
+  keyGenerator: ({ socket }) => socket.remoteAddress ?? "",
+  standardHeaders: "draft-6",
+  legacyHeaders: false,
+  message: {
+    code: 429,
+    message: `Слишком много попыток входа. Повторите через ${Math.round(windowMs / 60_000)} мин.`,
+    messageCode: "LOGIN_RATE_LIMIT_EXCEEDED",
+  },
+});

@@ -1,0 +1,19 @@
+import { AsyncResource } from "node:async_hooks";
+import type { RequestHandler } from "express";
+import multer from "multer";
+
+const UPLOAD_LIMIT = (Number(process.env.UPLOAD_MAX_FILE_SIZE_MB) || 32) * 1024 * 1024;
+
+/** The other fields of a form are held in memory, too, each with up to a megabyte. */
+const FIELD_LIMIT = 20;
+
+/**
+ * Stands before a route that takes files, `router.post(path, uploads(1), route(...))`, and reads up to so many of them
+ * into `request.files`.
+ */
+export function uploads(files: number): RequestHandler {
+  const limits = { files, fileSize: UPLOAD_LIMIT, fields: FIELD_LIMIT };
+  const read = multer({ limits, defParamCharset: "utf8" }).any();
+  // The reader goes on in the events of the body, which don't know whose request they belong to.
+  return (request, response, next) => read(request, response, AsyncResource.bind(next));
+}

@@ -1,0 +1,59 @@
+import { basename, dirname, join } from "node:path";
+import type { Request } from "express";
+import { ReportFabricaClass, type ReportRequest } from "../../core/report/reportFabricaClass.ts";
+import { ReportLanguage } from "../../core/report/reportLanguage.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { attempt, failure, isOk, ok } from "../../utils/response.ts";
+import { runtimeDir } from "../../utils/runtimeDir.ts";
+import { type Answer, answerTo, because } from "../frame/route.ts";
+
+/** The messages about one kind of report, by its result. */
+export interface ReportKeys {
+  OK: MessageKey;
+  ERROR: MessageKey;
+  ERROR_INVALID_PARAMETER: MessageKey;
+  ERROR_NOT_FOUND: MessageKey;
+  UNEXPTED_ERROR: MessageKey;
+}
+
+/** To a request that can't be read. */
+export function refusal(key: MessageKey, text = "Incoming data is invalid"): Answer {
+  return { key, details: because(failure("ERROR_INVALID_PARAMETER", text)) };
+}
+
+/** The report for the screen. */
+export async function reportAnswer(request: ReportRequest, keys: ReportKeys): Promise<Answer> {
+  const report = await attempt(async () => {
+    const forms = await new ReportFabricaClass().initFlowFunc(request);
+    return forms.toGeneralFormat();
+  });
+  if (isOk(report)) return { key: keys.OK, data: report.data };
+  const details = because(report);
+  return answerTo(report, {
+    ERROR: [keys.ERROR, details],
+    ERROR_INVALID_PARAMETER: [keys.ERROR_INVALID_PARAMETER, details],
+    ERROR_NOT_FOUND: keys.ERROR_NOT_FOUND,
+    UNEXPTED_ERROR: [keys.UNEXPTED_ERROR, details],
+  });
+}
+
+/** The report as a file to keep, in the language of the user. Every download is written to the journal. */
+export async function workbookAnswer(
+  { user, lang }: Request,
+  request: ReportRequest,
+  keys: { OK: MessageKey; failed: MessageKey },
+): Promise<Answer> {
+  const written = await attempt(async () => {
+    const forms = await new ReportFabricaClass().initFlowFunc(request);
+    return ok("Workbook is ready", await forms.toExcel(new ReportLanguage(lang, user?.lang)));
+  });
+  if (!isOk(written)) return { key: keys.failed, details: because(written) };
+  const path = written.data;
+  return {
+    key: keys.OK,
+    journal: true,
+    // With a root, a data directory below a hidden folder is no obstacle.
+    reply: (response) =>
+      response.download(basename(path), basename(path), { root: join(runtimeDir(), dirname(path)) }),
+  };
+}

@@ -1,0 +1,66 @@
+import { once } from "node:events";
+import type { Writable } from "node:stream";
+import ExcelJS from "exceljs";
+import { unhurried } from "./unhurried.ts";
+
+/** Null and undefined leave the cell empty. */
+export type Cell = string | number | null | undefined;
+
+export interface Sheet {
+  name: string;
+  /** The width counts characters. */
+  columns: { title: string; width: number }[];
+  /** The cells in the order of the columns. */
+  rows: Iterable<Cell[]> | AsyncIterable<Cell[]>;
+}
+
+export interface WorkbookProperties {
+  creator: string;
+  lastModifiedBy?: string;
+  created?: Date;
+  modified?: Date;
+  lastPrinted?: Date;
+}
+
+/** The row of titles is one of them. */
+const ROWS_OF_A_SHEET = 1_048_576;
+
+/**
+ * Writes a workbook and ends the stream. Rows are written as they come, with pauses in between, and none of them is kept.
+ * Those that don't fit on a sheet go on in another.
+ */
+export async function writeWorkbook(
+  output: Writable,
+  properties: WorkbookProperties,
+  sheets: Iterable<Sheet>,
+  rowsOfASheet = ROWS_OF_A_SHEET,
+): Promise<void> {
+  // The library listens for errors only at the end. Until then a full disk would end the server.
+  const failed = once(output, "error").then(([error]) => Promise.reject(error));
+  const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({ stream: output });
+  Object.assign(workbook, properties);
+  const write = async () => {
+    for (const { name, columns, rows } of sheets) {
+      const begin = (name: string) => {
+        const sheet = workbook.addWorksheet(name);
+        sheet.columns = columns.map(({ title, width }) => ({ header: title, width }));
+        return sheet;
+      };
+      let sheet = begin(name);
+      let part = 1;
+      let length = 1;
+      for await (const cells of unhurried(rows)) {
+        if (length === rowsOfASheet) {
+          sheet.commit();
+          sheet = begin(`${name} (${++part})`);
+          length = 1;
+        }
+        sheet.addRow(cells).commit();
+        length++;
+      }
+      sheet.commit();
+    }
+    await workbook.commit();
+  };
+  await Promise.race([failed, write()]);
+}

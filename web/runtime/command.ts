@@ -1,0 +1,35 @@
+import { whileBusy } from "./busy.ts";
+import type { Opening } from "./dialogs.ts";
+import { ShowMessage } from "./messages.ts";
+import { QueryAjax, type Reply, type RequestParameters } from "./requests.ts";
+
+interface Command<T> extends RequestParameters {
+  /** What the user has clicked. It takes no other click until all is done. */
+  button: HTMLElement;
+  /** The message code of a failure that the server reports as a success. */
+  failure?: (reply: Reply<T>) => string | undefined;
+  /** Tells of the success: the code of the reply, unless another is given. Null for no message. */
+  message?: string | null;
+  /** Where the command was given. A success closes it, but no later opening. */
+  opening?: Opening;
+  /** Brings up to date what the command has changed. */
+  refresh?: () => unknown;
+}
+
+/** Sends what the user asked for with a button, and sees it through. The reply, or nothing after a failure. */
+export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> | undefined> {
+  const { button, failure, message, opening, refresh, ...request } = command;
+  return whileBusy(button, async () => {
+    const { ok, reply } = await QueryAjax<T>(request);
+    if (!ok) return undefined;
+    const refusal = failure?.(reply);
+    if (refusal) {
+      ShowMessage("error", refusal);
+      return undefined;
+    }
+    if (message !== null) ShowMessage("success", message ?? reply.messageCode, "ok");
+    if (opening?.isOpen()) opening.close();
+    await refresh?.();
+    return reply;
+  });
+}

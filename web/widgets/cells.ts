@@ -1,0 +1,41 @@
+/* What the rows of many lists have in common. */
+import "./cells.css";
+import { html } from "lit-html";
+import { LANG_FILE } from "../runtime/language.ts";
+import { trunc } from "../runtime/text.ts";
+import { helpMark } from "./help.ts";
+import { off } from "./off.ts";
+
+/** A name with the "?" that shows the description. */
+export function nameWithHelp(name: string, desc: string | null | undefined, longest = 500) {
+  return html`${trunc(name)} ${helpMark(desc && trunc(desc, longest))}`;
+}
+
+export function activeSwitch(label: string, state: string | null | undefined, isOff = false) {
+  return html`<label class="form-switch">
+    <input
+      class="form-check-input j-switch-state"
+      type="checkbox"
+      role="switch"
+      aria-label=${label}
+      .checked=${state === "ACTIVE"}
+      ${off(isOff)}
+    />
+  </label>`;
+}
+
+export function iconButton(name: string, icon: string, label: string, isOff = false) {
+  return html`
+    <button class="btn btn-icon ${name}" type="button" aria-label=${label} data-tip ${off(isOff)}>
+      <i class="fe fe-${icon}"></i>
+    </button>
+  `;
+}
+
+/** A device that was only found can come into the system on its own or in the place of another. */
+export function newcomerButtons(replace: string) {
+  return html`
+    <button class="btn btn-primary j-btn-add" type="button">${LANG_FILE.add}</button>
+    <button class="btn j-btn-replace" type="button">${replace}</button>
+  `;
+}
