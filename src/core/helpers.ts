@@ -1,7 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { Log } from "../utils/logger.ts";
 import { messageLine } from "./systemLogMessage.ts";
 
 export * from "./cardNumbers.ts";
+
+const log = new Log("HELPERS", undefined);
 
 export function parseVlidationError(failure: { errors?: { message: string }[] } | null | undefined): string {
   return failure?.errors?.map(({ message }) => message).join(", ") || "parse null error value";
@@ -41,7 +44,7 @@ export function BCDToDec(value: number): number {
 export function toHexString(bytes: Iterable<number> | null | undefined, delimiter = ""): string {
   if (!bytes) {
     const text = messageLine("HEX_STRING_ERROR");
-    console.error(text);
+    log.error(text);
     throw text;
   }
   return Array.from(bytes, (byte) => (byte & 0xff).toString(16).padStart(2, "0")).join(delimiter);

@@ -1,9 +1,12 @@
+import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type EventTypeName, events, KEY_NUMBER, namesByCode } from "./eventTypes.ts";
 import { BCDToDec } from "./helpers.ts";
 import { messageLine } from "./systemLogMessage.ts";
 
 export { colorEvent, EventType, EventTypeColor, type EventTypeName } from "./eventTypes.ts";
+
+const log = new Log("VANTEL_EVENT", undefined);
 
 /*
  * One record of a controller's journal, 8 bytes:
@@ -37,7 +40,7 @@ export type EventDirection = keyof typeof EventSourceNum;
 
 function opposite<Inside, Outside>(direction: unknown, inside: Inside, outside: Outside): Inside | Outside {
   if (direction === inside) return outside;
-  if (direction !== outside) console.error(messageLine("VANTEL_EVENT_UNKNOWN_DIRECTION"));
+  if (direction !== outside) log.error(messageLine("VANTEL_EVENT_UNKNOWN_DIRECTION"));
   return inside;
 }
 

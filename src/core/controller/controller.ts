@@ -4,6 +4,7 @@ import type { FireAlarm } from "../accessGatewayClass.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import type { SyncOrigin } from "./cardWork.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
@@ -20,7 +21,6 @@ import {
   type Resources,
   RewriteIdentifiersStorageClass,
   ScheduleSmartSyncStorageClass,
-  type SyncOrigin,
 } from "./synchronisation.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {

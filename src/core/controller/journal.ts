@@ -41,7 +41,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   try {
     const last = await readLastIndetifierCode(props.idOnBus, info.flags.isWeigandMode, header, line);
     if (isOk(last)) controller.info.lastReadCode = last.data;
-    else console.error(String(last));
+    else log.fault(SUB_MODULE, last);
     if (await readNewEvents(controller, bus, pointers.data)) {
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
@@ -54,7 +54,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
     return await countCards(controller, bus);
   } catch (error) {
     const details = `CONTROLLER[${props.serial}], ${error}`;
-    console.error(details);
+    log.fault(SUB_MODULE, details);
     controller.setErrorState("UNEXPTED_ERROR", details);
     return failure("UNEXPTED_ERROR", "Catch error", details);
   }
@@ -80,7 +80,7 @@ async function tellReadPointer(controller: Controller, { header, line }: Bus): P
   if (readEventPointer === undefined || readEventPointer === journal.toldPointer) return;
   journal.toldPointer = readEventPointer;
   const written = await writeEventReadPointer(props.idOnBus, header, readEventPointer, line);
-  if (!isOk(written)) console.error(String(written));
+  if (!isOk(written)) log.fault(SUB_MODULE, written);
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => {
     const results = `PTR: [${readEventPointer}] CTRL: [${written.status}] DB: [OK]`;
     return `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}] ${results}`;

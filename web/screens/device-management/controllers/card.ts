@@ -58,13 +58,13 @@ export function startCard(): void {
 async function GetControllerInfo(controller: ControllerRecord, opener: HTMLElement): Promise<void> {
   const isOpen = openings.open();
   ClearingModeZonesController();
-  void loadModeZones(controller.id, isOpen).then(draw);
   const parameters = await whileBusy(opener, () => ask(controller.id));
   if (!parameters || !isOpen()) return;
   card = { isOpen, controller, parameters, now: parameters, opener };
   box.dataset.controllerId = String(controller.id);
   draw();
   showView("card");
+  if (parameters.subFlags?.hasBlockMode) void loadModeZones(controller.id, isOpen).then(draw);
   find(".j-card-back", box).focus();
 }
 

@@ -9,9 +9,10 @@ import { type ControllerRecord, tintOf } from "./record.ts";
 
 const NAME_COLUMN = 2;
 
-export const controllers = new LiveTable<ControllerRecord>(find(".j-controllers-list"), {
-  isActive: () => interviewControllersActive,
-});
+export const controllers = new LiveTable<ControllerRecord>(
+  find(".j-controllers-list"),
+  () => interviewControllersActive,
+);
 
 controllers.onClick("j-switch-state", EditStateController);
 controllers.onClick("j-del-conv-or-cont", ({ id, converter, type, name }) =>
