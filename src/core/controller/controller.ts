@@ -152,7 +152,7 @@ export class Controller {
     this.journal.wasAway = true;
   }
 
-  /** Takes over the row as it is now. */
+  /** Takes over the row as it is now, into the same object: a long run may hold it. */
   renew(row: ControllerRow): void {
     this.props.renew(row);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
