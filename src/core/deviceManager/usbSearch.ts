@@ -51,18 +51,23 @@ export class UsbSearch {
     const known = adapter ? members.find((one) => getUsbAdapterSerial(one) === adapter) : undefined;
     if ([...here, known].some((one) => one?.checkLineLock())) return;
 
+    const isReader = this.excluded.has(adapter);
     if (known && here.includes(known)) return this.stay(known, port);
-    if (known?.props.inSystem || (known && !this.excluded.has(adapter))) return this.move(known, port);
+    if (known && (known.props.inSystem || !isReader)) return this.move(known, port);
 
+    // The adapter is new here, or has no number. Whoever works on the port goes on.
     const occupant = here.find(({ deviceMismatch }) => !deviceMismatch) ?? here[0];
-    if (occupant?.isAnswering || (occupant && !adapter && !occupant.deviceMismatch))
-      return this.stay(occupant, port);
-    if (adapter && occupant) await this.makeWay(occupant, port);
-    if (adapter && this.excluded.has(adapter)) {
-      usbLog.debug(`USB-считыватель в списке исключений, пропуск. S/N: [${adapter}] PORT: [${path}]`);
-      return this.adapters.removeExcludedAdapterFromWorkList(adapter);
-    }
-    const paused = occupant?.props.inSystem ? occupant : undefined;
+    const isUnquestioned = !adapter && !occupant?.deviceMismatch;
+    if (occupant && (occupant.isAnswering || isUnquestioned)) return this.stay(occupant, port);
+    if (occupant && adapter) await this.makeWay(occupant, port);
+    if (!isReader) return this.meet(port, occupant?.props.inSystem ? occupant : undefined);
+    usbLog.debug(`USB-считыватель в списке исключений, пропуск. S/N: [${adapter}] PORT: [${path}]`);
+    await this.adapters.removeExcludedAdapterFromWorkList(adapter);
+  }
+
+  /** Asks the device who it is. A converter of the system may have had to leave the port to it. */
+  private async meet(port: UsbPort, paused: ConvertorClass | undefined): Promise<void> {
+    const { path, serialNumber: adapter } = port;
     const banner = await this.unknownPorts.identify(port, paused);
     if (!banner) return;
     const owner = this.ownerOf(banner, path);
