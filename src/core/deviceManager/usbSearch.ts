@@ -1,3 +1,4 @@
+import type { SerialPortInfo } from "../../utils/serialPorts.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
 import type { ConverterInfo } from "../vantelProtocol.ts";
@@ -10,7 +11,7 @@ import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { DEF_SERIAL_SPEED } from "./portProbe.ts";
 import { UnknownPorts } from "./unknownPorts.ts";
-import { type ListPorts, type UsbPort, UsbPorts } from "./usbPorts.ts";
+import { type ListPorts, UsbPorts } from "./usbPorts.ts";
 
 /** A device that no search has seen for so long has been unplugged in between. */
 const ABSENCE_MS = 10_000;
@@ -44,7 +45,7 @@ export class UsbSearch {
     for (const port of await this.ports.scanSerilalDevice()) await this.place(port);
   }
 
-  private async place(port: UsbPort): Promise<void> {
+  private async place(port: SerialPortInfo): Promise<void> {
     const { path, serialNumber: adapter } = port;
     const members = [...this.pool.workList.values()];
     const here = members.filter((one) => isOn(one, path));
@@ -66,7 +67,7 @@ export class UsbSearch {
   }
 
   /** Asks the device who it is. A converter of the system may have had to leave the port to it. */
-  private async meet(port: UsbPort, paused: ConvertorClass | undefined): Promise<void> {
+  private async meet(port: SerialPortInfo, paused: ConvertorClass | undefined): Promise<void> {
     const { path, serialNumber: adapter } = port;
     const banner = await this.unknownPorts.identify(port, paused);
     if (!banner) return;
@@ -77,7 +78,10 @@ export class UsbSearch {
   }
 
   /** The converter is where it was. One that has been away, or that is waited for, is connected at once. */
-  private async stay(converter: ConvertorClass, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async stay(
+    converter: ConvertorClass,
+    { path, serialNumber: adapter }: SerialPortInfo,
+  ): Promise<void> {
     const { client, reconnection } = converter;
     if (adapter) {
       await this.excluded.forgiveExcludedAdapter(adapter);
@@ -91,7 +95,10 @@ export class UsbSearch {
     await this.adapters.pauseAddressOccupants(path, converter, adapter);
   }
 
-  private async move(converter: ConvertorClass, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async move(
+    converter: ConvertorClass,
+    { path, serialNumber: adapter }: SerialPortInfo,
+  ): Promise<void> {
     const { line, props } = converter;
     if (adapter) await this.excluded.forgiveExcludedAdapter(adapter);
     const speed = line.type === "SERIAL" ? line.port : DEF_SERIAL_SPEED;
@@ -101,7 +108,7 @@ export class UsbSearch {
   /** Closes the port for the device that is there now. */
   private async makeWay(
     occupant: ConvertorClass,
-    { path, serialNumber: adapter = "" }: UsbPort,
+    { path, serialNumber: adapter = "" }: SerialPortInfo,
   ): Promise<void> {
     const { deviceMismatch, props } = occupant;
     if (!props.inSystem) {
@@ -134,7 +141,7 @@ export class UsbSearch {
     return members.find(({ props }) => isSameNumber(props.serial, serial)) ?? members.find(isNameless);
   }
 
-  private async takeBack(owner: ConvertorClass, port: UsbPort): Promise<void> {
+  private async takeBack(owner: ConvertorClass, port: SerialPortInfo): Promise<void> {
     const { path, serialNumber: adapter } = port;
     const device = `S/N: [${owner.props.serial}] опознан на порту [${path}]`;
     usbLog.info(`Конвертер ${device} (USB-адаптер S/N: [${adapter || "-"}])`);
@@ -142,7 +149,7 @@ export class UsbSearch {
     else await this.move(owner, port);
   }
 
-  private async admit(banner: ConverterInfo, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async admit(banner: ConverterInfo, { path, serialNumber: adapter }: SerialPortInfo): Promise<void> {
     const { mode, serial, type } = banner;
     const device = `S/N: [${serial}] PORT: [${path}]`;
     if (mode !== undefined && !isConverterModeAdvanced(mode))
