@@ -14,6 +14,7 @@ import { Polling } from "./converter/polling.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
 import { Reconnection } from "./converter/reconnection.ts";
 import { Scheduler } from "./converter/scheduler.ts";
+import { Silence } from "./converter/silence.ts";
 import { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
 import { isControllerInFire } from "./fireModeLock.ts";
 import { build, type VantelClient } from "./vantelClient.ts";
@@ -64,6 +65,7 @@ export class ConvertorClass {
   readonly modeCheck = new ModeCheck();
   readonly scheduler = new Scheduler();
   readonly queue = new CommandQueue();
+  readonly silence = new Silence();
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
@@ -312,7 +314,10 @@ export class ConvertorClass {
   private poll(client: VantelClient): void {
     if (!this.polling?.isOn(client)) {
       this.polling?.end();
-      const connection = new Connection(client, () => this.queue.refuseAwaited());
+      const connection = new Connection(client, this.silence, () => {
+        this.queue.refuseAwaited();
+        if (connection.hasAnswered) this.reconnection.lose();
+      });
       this.polling = new Polling(this, connection);
     }
     this.polling.step();

@@ -64,7 +64,7 @@ describe("with a simulated site", () => {
     const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
     await door.focus();
     await page.keyboard.press("Enter");
-    await toast("The doors are open");
+    await toast("4682: The doors are open");
     expect(pages.site.controller(4682).events()).toHaveLength(1);
     for (let reload = 0; reload < 3; reload++)
       await Promise.all([page.waitForResponse(/\/controllers\?/), page.clock.runFor(3000)]);

@@ -46,7 +46,7 @@ interface Beginnings {
  * `setDoorState(controller, bus, direction)`.
  */
 export class Controller {
-  props: ControllerProps;
+  readonly props: ControllerProps;
   status: ControllerConnSt;
   info: ControllerInfo;
   /** The modes that the controller reported last. */
@@ -136,11 +136,11 @@ export class Controller {
     this.info = { readEventPointer: this.info.readEventPointer };
   }
 
-  /** Takes over the row as it is now. */
+  /** Takes over the row as it is now, into the same object: a long run may hold it. */
   renew(row: ControllerRow): void {
     const { idOnBus, modePeriods, eventQty, utcTimeZone } = this.props;
     const fields = { ...row, idOnBus, inSystem: true, modePeriods, eventQty };
-    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
+    Object.assign(this.props, new ControllerProps(fields, this.services.models, utcTimeZone));
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
