@@ -8,13 +8,13 @@ import type { Core } from "./core/registry.ts";
 import { type MessageKey, SystemMessage } from "./core/systemLogMessage.ts";
 import { SystemLogClass } from "./core/sytemLogClass.ts";
 import { models } from "./models/index.ts";
-import { Log, withoutStatement } from "./utils/logger.ts";
+import { Log } from "./utils/logger.ts";
 import { attempt, type BasicResponse, BasicResponseFromError, ok } from "./utils/response.ts";
 import { runtimeDir } from "./utils/runtimeDir.ts";
 
 const log = new Log("APP", undefined);
 
-process.on("unhandledRejection", (reason) => console.log("unhandledRejection =>", withoutStatement(reason)));
+process.on("unhandledRejection", (reason) => log.error("unhandledRejection =>", reason));
 
 const languages = loadLanguages();
 const systemLog = new SystemLogClass(models);
@@ -28,15 +28,15 @@ export class App {
 
   constructor(private readonly steps: readonly CoreStep[] = coreSteps) {}
 
-  /** Goes no further than the database when `mayServe` says no. */
-  async run(mayServe: () => Promise<boolean> = async () => true): Promise<void> {
+  /** One that may not serve opens the database and no more: its journal tells why. */
+  async run(mayServe = true): Promise<void> {
     try {
       await models.init(parsePathDb(process.env.DB_DIR));
-      if (!(await mayServe())) return;
+      if (!mayServe) return;
       this.reportResult(await this.initExpress(), "APP_INIT_EXPRESS_INFO", "APP_INIT_EXPRESS_ERROR");
       this.reportResult(await this.initCore(), "APP_INIT_CORE_INFO", "APP_INIT_CORE_ERROR");
     } catch (error) {
-      console.error(String(new BasicResponseFromError(error)));
+      log.error(new BasicResponseFromError(error));
     }
   }
 

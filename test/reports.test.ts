@@ -5,6 +5,7 @@ import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import type { TimesheetReport } from "../src/routes/reports/timesheetController.ts";
 import { dialects, emptyDatabase } from "./support/database.ts";
+import { passesOf, timeOfDay } from "./support/passes.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 /* From the passes in the database to what an accountant gets. */
@@ -14,12 +15,6 @@ const SECOND_DAY = Date.UTC(2024, 2, 6);
 const THIRD_DAY = Date.UTC(2024, 2, 7);
 
 const [OFFICE, YARD] = [1, 2];
-
-/** "08:04:30", or "08:04" */
-function timeOfDay(text: string): number {
-  const [hours = 0, minutes = 0, seconds = 0] = text.split(":").map(Number);
-  return ((hours * 60 + minutes) * 60 + seconds) * 1000;
-}
 
 interface Hours {
   from: string;
@@ -65,15 +60,11 @@ class Company {
         accessTypeSource: "ever",
       });
     for (const [day, list] of Object.entries(passes))
-      for (const pass of list.split(", ")) {
-        const [direction, time = "", zone] = pass.split(" ");
+      for (const pass of passesOf(Number(day), list))
         await this.models.AccessGateWayEvent.table.insert({
           ...{ number: 1, type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED, employeeId: id },
-          direction: direction === "in" ? 0 : 1,
-          time: Number(day) + timeOfDay(time),
-          entityId: zone ? YARD : OFFICE,
+          ...pass,
         });
-      }
   }
 }
 
@@ -96,7 +87,7 @@ describe.each(dialects)("on %s", (dialect) => {
     const flexible = await company.addDepartment("Flexible");
     await company.addPerson("Anna", byDay, { [FIRST_DAY]: "in 08:04:30, out 12:20, in 13:10, out 17:45" });
     await company.addPerson("Boris", byDay, {
-      [FIRST_DAY]: "in 08:00, out 12:00, in 12:05 yard, out 12:40 yard, in 13:00, out 16:30",
+      [FIRST_DAY]: "in 08:00, out 12:00, in 12:05 2, out 12:40 2, in 13:00, out 16:30",
     });
     await company.addPerson("Clara", byNight, { [FIRST_DAY]: "out 07:30, in 20:15" });
     await company.addPerson("David", flexible, {
@@ -163,8 +154,12 @@ describe.each(dialects)("on %s", (dialect) => {
   const workbook = `/reports/xlsx/timesheet/department/0/from/${FIRST_DAY}/to/${SECOND_DAY - 1}`;
 
   /** Each sheet with its rows. */
-  async function sheetsFor(user: Browser, choices: string): Promise<Record<string, unknown[][]>> {
-    const { status, headers, body } = await user.get(`${workbook}?${choices}`);
+  async function sheetsFor(
+    user: Browser,
+    choices: string,
+    path = workbook,
+  ): Promise<Record<string, unknown[][]>> {
+    const { status, headers, body } = await user.get(`${path}?${choices}`);
     expect(status).toBe(200);
     expect(headers.get("content-disposition")).toMatch(/filename=reports-timesheet-[\d-]+\.xlsx/);
     const { worksheets } = await new ExcelJS.Workbook().xlsx.load(body as never);
@@ -206,6 +201,13 @@ describe.each(dialects)("on %s", (dialect) => {
       ["Anna", "By day", "8:04:30 - 17:45:00", "-", "-"],
       ["Clara", "By night", "7:30:00 - 20:15:00", "-", "-"],
     ]);
+  });
+
+  test("a workbook about nobody has its titles alone", async () => {
+    const path = workbook.replace("department/0", "department/99");
+    const sheets = await sheetsFor(await userWith("accountantReports", "et"), "zone=false&rateFlag=2", path);
+    expect(Object.keys(sheets)).toHaveLength(9);
+    expect(sheets.Floating).toEqual([["FirstName LastName", "Department", "05/03/2024", "Average", "Total"]]);
   });
 
   test("reports are for those who pay people, and their files for nobody", async () => {

@@ -73,3 +73,28 @@ export async function fillRecords(models: Models, quantity: number): Promise<voi
   await fill(models.IdentifierLog, quantity / 10, { ...entry, identifierId: card, employeeId: person });
   await fill(models.EmployeeLog, quantity / 10, { ...entry, employeeId: person });
 }
+
+/** Gives the departments of a filled site their hours, and everybody four passes on each of 22 days from 1970 on. */
+export async function fillWorkdays(models: Models): Promise<void> {
+  const hour = 3_600_000;
+  await fill(models.Schedule, 50, {
+    ...{ dayStartTime: 8 * hour, dayEndTime: 17 * hour, lunchStartTime: 12 * hour, lunchEndTime: 13 * hour },
+    ...{
+      shortDay: 0,
+      shortDayEndTime: 0,
+      startEarly: 0,
+      startLate: 0,
+      endEarly: 0,
+      endLate: 0,
+      outOfOffice: 0,
+    },
+    departmentId: "n",
+  });
+  const people = await models.Employee.table.count();
+  const pass = `n / ${people}`;
+  await fill(models.AccessGateWayEvent, people * 22 * 4, {
+    ...{ number: 1, type: 2, displayFlag: 1, direction: `${pass} % 2`, entityId: "1 + n % 50" },
+    employeeId: `1 + n % ${people}`,
+    time: `${pass} / 4 * ${24 * hour} + ${8 * hour} + ${pass} % 4 * ${3 * hour} + n % 1000 * 1000`,
+  });
+}

@@ -33,9 +33,14 @@ export function logins(): Router {
     ),
   );
 
+  const store: session.Store = new session.MemoryStore();
+  // To prolong a session, the layer sends each reply in two parts. These sessions have no end to be put off.
+  store.touch = undefined;
+
   const router = Router();
   router.use(
     session({
+      store,
       secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
       resave: false,
       // An empty session for each request without a cookie would fill the memory.

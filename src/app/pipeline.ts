@@ -34,7 +34,7 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   app.use(countRequest);
   app.use(protectiveHeaders);
   app.use(compression());
-  app.use(express.static(join(serverRoot, "public")));
+  app.use(pages());
   app.use(logins());
   app.use(handOver(core, languages));
   app.use(cors());
@@ -48,6 +48,13 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   app.use(errorHandlerMiddle);
   app.use(defaultRoute);
   return app;
+}
+
+/** Their files all have an ending. To look for the other paths on the disk would cost as much as all other steps. */
+function pages(): RequestHandler {
+  const serve = express.static(join(serverRoot, "public"));
+  return (request, response, next) =>
+    request.path === "/" || request.path.includes(".") ? serve(request, response, next) : next();
 }
 
 /** A table sends six fields for each of its columns, more than the parser takes by default. */

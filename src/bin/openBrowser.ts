@@ -1,4 +1,7 @@
 import { spawn } from "node:child_process";
+import { Log } from "../utils/logger.ts";
+
+const log = new Log("SERVER", undefined);
 
 const commands: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   win32: ["cmd", "/c", "start", ""],
@@ -12,6 +15,6 @@ export function openBrowser(address: string): void {
   if (!command) return;
   const [program, ...args] = command;
   const browser = spawn(program, [...args, address], { detached: true, stdio: "ignore" });
-  browser.on("error", (error) => console.error(error.message));
+  browser.on("error", (error) => log.warn(error.message));
   browser.unref();
 }

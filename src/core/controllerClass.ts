@@ -1,5 +1,13 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
 export { isEmptyCardCell, isInvalidCardCode, parseCardMemoryCell } from "./controller/cardCells.ts";
+export {
+  type Card,
+  type CardAction,
+  type MakeCardList,
+  PeriodsClass,
+  type RewriteEntry,
+  type SyncOrigin,
+} from "./controller/cardWork.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {

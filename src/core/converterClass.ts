@@ -14,6 +14,7 @@ import { Polling } from "./converter/polling.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
 import { Reconnection } from "./converter/reconnection.ts";
 import { Scheduler } from "./converter/scheduler.ts";
+import { Silence } from "./converter/silence.ts";
 import { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
 import { isControllerInFire } from "./fireModeLock.ts";
 import { build, type VantelClient } from "./vantelClient.ts";
@@ -64,6 +65,7 @@ export class ConvertorClass {
   readonly modeCheck = new ModeCheck();
   readonly scheduler = new Scheduler();
   readonly queue = new CommandQueue();
+  readonly silence = new Silence();
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
@@ -246,10 +248,11 @@ export class ConvertorClass {
     if (!Object.hasOwn(ConverteMode, mode))
       return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
     if (mode !== this.internalMode) {
+      const fireOnPending = mode === ConverteMode.FIRE;
       // An evacuation that a controller has begun by itself is none of ours to end.
       const fireOffPending = this.internalMode === ConverteMode.FIRE;
       for (const controller of this.controllersManager.listMap.values()) {
-        Object.assign(controller, { fireOffPending, lastFireCmdStamp: 0 });
+        Object.assign(controller, { fireOnPending, fireOffPending, lastFireCmdStamp: 0 });
         // One that has just missed a poll needs the command like all others.
         controller.endRepair();
       }
@@ -303,7 +306,10 @@ export class ConvertorClass {
   private poll(client: VantelClient): void {
     if (!this.polling?.isOn(client)) {
       this.polling?.end();
-      const connection = new Connection(client, () => this.queue.refuseAwaited());
+      const connection = new Connection(client, this.silence, () => {
+        this.queue.refuseAwaited();
+        if (connection.hasAnswered) this.reconnection.lose();
+      });
       this.polling = new Polling(this, connection);
     }
     this.polling.step();

@@ -6,6 +6,7 @@ import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts"
 import type { ControllerServices } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
+import { CardRequests } from "./deviceManager/cardRequests.ts";
 import { DialIns } from "./deviceManager/dialIns.ts";
 import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
 import { type ExcludedAdapter, ExcludedAdapters } from "./deviceManager/excludedAdapters.ts";
@@ -26,6 +27,8 @@ const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 /** Owns the converters of the running system, and holds the mode of the whole site. */
 export class VantelDeviceMangager {
   readonly converter = new ConverterPool();
+  /** What the controllers are to do about cards and hours. */
+  readonly cards: CardRequests;
   readonly connectionSettings = {
     /** The keys under which converters are looked for at the proxy server: secrets, and in memory only. */
     proxy: { keysArr: [] as string[] },
@@ -46,6 +49,7 @@ export class VantelDeviceMangager {
     listPorts: ListPorts = listSerialPorts,
   ) {
     const { adapters, converter: pool } = this;
+    this.cards = new CardRequests(pool, services.models);
     this.excluded = new ExcludedAdapters(pool, services.models, listPorts);
     this.merge = new Merge(pool, adapters, services, () => this.mode);
     this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);

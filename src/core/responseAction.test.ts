@@ -18,7 +18,6 @@ beforeEach(() => {
   filed.length = 0;
   journal.length = 0;
   vi.spyOn(console, "log").mockImplementation(() => {});
-  vi.spyOn(console, "error").mockImplementation(() => {});
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -55,10 +54,10 @@ test("a message's own facility wins over that of its key", () => {
 test("an unknown key is reported and its message kept", () => {
   front.systemLog(new SMess({ name: "LOST" as "ERROR", message: "own text", facility: "WARN" }, props));
   expect(journal[0]).toMatchObject({ messageKey: "LOST", message: "own text", facility: "WARN" });
-  expect(console.error).toHaveBeenCalledWith("KEY [LOST] MESSAGE [Not found message key.]");
+  expect(console.log).toHaveBeenCalledWith("%s", expect.stringContaining("KEY [LOST]"));
   front.consoleLog("LOST", "M", "S", "core");
   expect(filed[0]).toMatchObject({ facility: "UNKNOWN", message: "DEFAULT_MESSAGE" });
-  expect(console.error).toHaveBeenLastCalledWith("Warrnin not set facility", "UNKNOWN", "LOST");
+  expect(console.log).toHaveBeenLastCalledWith("%s", expect.stringContaining("UNKNOWN LOST"));
 });
 
 test("each message carries the address of its own request, and after its end that of the latest", () => {

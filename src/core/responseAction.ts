@@ -9,6 +9,8 @@ import {
   SystemMessage,
 } from "./systemLogMessage.ts";
 
+const log = new Log("LOG_CLASS", process.env.LOG_CLASS_LOG_LEVEL);
+
 export const SystemMessageTypes = Object.freeze({
   INFO: "INFO",
   WARN: "WARN",
@@ -126,7 +128,7 @@ export class ResponseActionClass {
       for (const entry of Object.values(SystemMessage)) entry.log = this.bindersOf(entry.name);
       this.SystemMessage = SystemMessage;
     } catch (error) {
-      new Log("LOG_CLASS", process.env.LOG_CLASS_LOG_LEVEL).error((error as Error).message);
+      log.error((error as Error).message);
     }
   }
 
@@ -157,14 +159,14 @@ export class ResponseActionClass {
     const line = new consoleMessage(module, subModule, user, process.env[`${module}_LOG_LEVEL`]);
     const print = printers[level as Facility];
     if (print) print(line, text);
-    else console.error("Warrnin not set facility", level, key);
+    else log.error("Warrnin not set facility", level, key);
   }
 
   /** To the system journal in the database. */
   systemLog(...args: LogArguments): void {
     const { key, module, subModule, user, message, facility } = fieldsOf(args);
     const known = this.entryOf(key);
-    if (!known) console.error(`KEY [${key}] MESSAGE [Not found message key.]`);
+    if (!known) log.error(`KEY [${key}] MESSAGE [Not found message key.]`);
     const entry = known ?? SystemMessage.DEFAULT_MESSAGE;
     const level = (args[0] instanceof SMess && facility) || entry.facility;
     this.systemLogHandler.pushToDb(

@@ -1,19 +1,16 @@
 import type { UserRole } from "./userRole.ts";
 
 /** The key of an entry finds its label in the `nav` section of the language packs. */
-type Menu = Record<string, MenuLink | MenuGroup>;
+type Menu = Record<string, MenuEntry>;
 
-interface MenuLink {
-  /** Markup of the page's icon font. */
+/** A link, or else a group of pages. */
+export interface MenuEntry {
+  /** Markup of the pages' icon font. */
   icon: string;
-  href: string;
+  href?: string;
   newWindow?: true;
-}
-
-interface MenuGroup {
-  icon: string;
   /** The addresses of pages by the keys of their labels. */
-  sub: Partial<Record<Page, string>>;
+  sub?: Partial<Record<Page, string>>;
 }
 
 const pages = {
@@ -96,7 +93,12 @@ const menus: Record<UserRole, Menu[]> = {
   headOfDepartments: [link("fotoverification", "instagram"), link("employees", "users")],
 };
 
+export interface RoleMenu {
+  name: string;
+  menu: Menu;
+}
+
 /** What the header of the pages shows to each role. What a role may do is decided elsewhere. */
-export const defaultGroupsList: ReadonlyMap<unknown, { name: string; menu: Menu }> = new Map(
+export const defaultGroupsList: ReadonlyMap<unknown, RoleMenu> = new Map(
   Object.entries(menus).map(([name, entries]) => [name, { name, menu: Object.assign({}, ...entries, help) }]),
 );

@@ -1,10 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { Models } from "../models/registry.ts";
 import type { SettingRecord, SettingValue } from "../models/systemSettingsModel.ts";
-import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { isCronExpression } from "./cron.ts";
-import { type MessageKey, messageLine } from "./systemLogMessage.ts";
+import { ModuleLog } from "./moduleLog.ts";
 
 /** The value of `time_zone_value` while no zone has been chosen. */
 const DEFAULT_TIME_ZONE_ID = 666;
@@ -12,7 +11,7 @@ const DEFAULT_TIME_ZONE_ID = 666;
 /** An invalid schedule would never run, so it is never stored. */
 const CRON_SETTINGS: readonly string[] = ["backup_system_schedule", "dbmaint_schedule"];
 
-const log = new Log("SYSTEM_SETTINGS", process.env.SYSTEM_SETTINGS_LOG_LEVEL);
+const log = new ModuleLog("SYSTEM_SETTINGS");
 
 /** One setting. It changes in the table first, then here, and then its listeners hear of it. */
 export class SystemSettingClass {
@@ -35,18 +34,18 @@ export class SystemSettingClass {
     if (typeof value !== dataType) {
       const message = `wrong type src type: ${typeof value} -> dst type: ${dataType}`;
       const refusal = failure("ERROR_BAD_FORMAT", message, this.props);
-      log.error(lineOf("SYSTEM_SETTING_ERROR_WRONG_TYPE", refusal));
+      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_TYPE", reason(refusal));
       this.parent.emit("change", refusal);
       return refusal;
     }
     if (CRON_SETTINGS.includes(name) && !isCronExpression(String(value))) {
       const refusal = failure("ERROR_BAD_FORMAT", `wrong cron expression [${value}] for ${name}`, this.props);
-      log.error(`${lineOf("SYSTEM_SETTING_ERROR_WRONG_CRON", refusal)} VALUE: [${value}]`);
+      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_CRON", reason(refusal));
       return refusal;
     }
     const stored = await this.parent.models.SystemSetting.set({ ...this.props, value });
     if (!isOk(stored)) {
-      log.error(lineOf("SYSTEM_SETTING_SET_ERROR", stored));
+      log.console("SET", "SYSTEM_SETTING_SET_ERROR", reason(stored));
       return stored as BasicResponse<never>;
     }
     this.props.value = value;
@@ -70,9 +69,9 @@ export class SytemSettingsClass extends EventEmitter {
     try {
       const stored = await models.SystemSetting.get();
       if (isOk(stored)) settings.hold(await withTimeZone(stored.data, models));
-      else log.warn(lineOf("BUILD_SYSTEM_SETTING_WARN", stored));
+      else log.console("BUILD", "BUILD_SYSTEM_SETTING_WARN", reason(stored));
     } catch (error) {
-      log.error(`[UNEXPTED_ERROR]  MESSAGE: [${(error as Error).message}]`);
+      log.fault("BUILD", error);
     }
     return settings;
   }
@@ -99,7 +98,7 @@ export class SytemSettingsClass extends EventEmitter {
   async setToDefault(): Promise<BasicResponse<SettingRecord[]>> {
     const result = await this.models.SystemSetting.setToDefault();
     if (!isOk(result)) {
-      log.error(lineOf("SYSTEM_SETTING_SET_DEFAULT_ERROR", result));
+      log.console("SET_TO_DEFAULT", "SYSTEM_SETTING_SET_DEFAULT_ERROR", reason(result));
       return result;
     }
     const records = await withTimeZone(result.data, this.models);
@@ -127,6 +126,6 @@ async function withTimeZone(records: SettingRecord[], models: Models): Promise<S
   return records;
 }
 
-function lineOf(key: MessageKey, { status }: BasicResponse): string {
-  return `${messageLine(key)}\nSTATUS: [${status}]`;
+function reason({ status, message }: BasicResponse): string {
+  return ` STATUS: [${status}] MESSAGE: [${message}]`;
 }

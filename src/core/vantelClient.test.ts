@@ -150,7 +150,7 @@ describe("a line that had trouble", () => {
 
 describe("a line", () => {
   beforeEach(() => {
-    vi.spyOn(console, "warn").mockImplementation(() => {});
+    vi.spyOn(console, "log").mockImplementation(() => {});
   });
 
   it("is made for every kind that carries frames", async () => {
@@ -158,10 +158,11 @@ describe("a line", () => {
     expect(build(serial)?.props).toEqual({ ...serial, speed: 230_400 });
     expect(serial.speed).toBe(230_400);
     expect(build({ type: "UDP" })).toBeUndefined();
-    expect(console.warn).not.toHaveBeenCalled();
+    expect(console.log).not.toHaveBeenCalled();
     expect(build({ type: "RADIO" as "TCP" })).toBeUndefined();
-    expect(console.warn).toHaveBeenCalledExactlyOnceWith(
-      "[VANTEL_CLIENT_WARN]  MESSAGE: [Creating VantelClient. Unknown type: RADIO]",
+    expect(console.log).toHaveBeenCalledExactlyOnceWith(
+      "%s",
+      expect.stringContaining("Creating VantelClient. Unknown type: RADIO"),
     );
   });
 

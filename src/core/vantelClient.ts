@@ -5,7 +5,7 @@ import { ProxyClient } from "../utils/proxyClient.ts";
 import { SerialClient } from "../utils/serialClient.ts";
 import { TcpClient } from "../utils/tcpClient.ts";
 import { TcpServerClient } from "../utils/tcpServerClient.ts";
-import { type MessageKey, SystemMessage } from "./systemLogMessage.ts";
+import { ModuleLog } from "./moduleLog.ts";
 import { LineType } from "./vantelTypes.ts";
 
 export type {
@@ -15,6 +15,8 @@ export type {
   VantelClient,
   WriteResult,
 } from "../utils/line/vantelClient.ts";
+
+const log = new ModuleLog("VANTEL_CLIENT");
 
 const clients = {
   [LineType.TCP]: withTrace(TcpClient),
@@ -30,13 +32,9 @@ export function build(line: LineProps, socket?: Socket): VantelClient | undefine
     if (type === LineType.UDP) return undefined;
     if (type === LineType.SERIAL) line.speed = line.port;
     if (type in clients) return new clients[type](line, socket);
-    warn(console.warn, "VANTEL_CLIENT_WARN", `${SystemMessage.VANTEL_CLIENT_WARN.message} ${type}`);
+    log.console("BUILD", "VANTEL_CLIENT_WARN", ` ${type}`);
   } catch (error) {
-    warn(console.error, "UNEXPTED_ERROR", (error as Error).message);
+    log.fault("BUILD", error);
   }
   return undefined;
-}
-
-function warn(print: typeof console.warn, key: MessageKey, text: string): void {
-  print(`[${key}]  MESSAGE: [${text}]`);
 }

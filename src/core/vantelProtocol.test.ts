@@ -46,11 +46,14 @@ describe("a request", () => {
   });
 
   it("is extended when it is too short for its order", () => {
-    const error = vi.spyOn(console, "error").mockImplementation(() => {});
+    const log = vi.spyOn(console, "log").mockImplementation(() => {});
     const short = new VantelOutgoingPacket(CMD_TYPE.CONTROLLER_CUSTOM, { ...pack, payload: [] });
     const long = new VantelOutgoingPacket(CMD_TYPE.CONTROLLER_CUSTOM, { ...pack, payload: [0, 0] });
     expect(short.getGenericFormat()).toEqual(long.getGenericFormat());
-    expect(error).toHaveBeenCalledExactlyOnceWith("Invalid size after change byte");
+    expect(log).toHaveBeenCalledExactlyOnceWith(
+      "%s",
+      expect.stringContaining("Invalid size after change byte"),
+    );
   });
 
   it("never holds a control character, whatever it carries", () => {
@@ -71,7 +74,7 @@ describe("a request", () => {
       addr: 0,
       payload: [0, 0],
     });
-    expect(log).toHaveBeenCalledExactlyOnceWith("->[4c,08,a5,07,00,00,00,00]");
+    expect(log).toHaveBeenCalledExactlyOnceWith("%s", expect.stringContaining("->[4c,08,a5,07,00,00,00,00]"));
   });
 });
 

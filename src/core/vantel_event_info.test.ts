@@ -108,13 +108,14 @@ describe("a reversed direction", () => {
   afterEach(() => vi.restoreAllMocks());
 
   it("is the opposite one, and the entrance for an unknown one, with a line on the console", () => {
-    const console = vi.spyOn(globalThis.console, "error").mockImplementation(() => {});
+    const console = vi.spyOn(globalThis.console, "log").mockImplementation(() => {});
     expect([0, 1].map(EventSource.reverse)).toEqual([1, 0]);
     expect(["INSIDE", "OUTSIDE"].map(EventSourceString.reverse)).toEqual(["OUTSIDE", "INSIDE"]);
     expect(console).not.toHaveBeenCalled();
     expect(EventSource.reverse(2)).toBe(0);
     expect(console).toHaveBeenCalledExactlyOnceWith(
-      "[VANTEL_EVENT_UNKNOWN_DIRECTION] MESSAGE: [Unknown direction. Direction is set as default]",
+      "%s",
+      expect.stringContaining("Unknown direction. Direction is set as default"),
     );
   });
 });

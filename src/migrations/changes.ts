@@ -1,6 +1,9 @@
 import type { Migration } from "../core/migrationsClass.ts";
 import { type Column, type Columns, targetsOf } from "../models/database/columns.ts";
 import type { Schema } from "../models/database/schema.ts";
+import { Log } from "../utils/logger.ts";
+
+export const log = new Log("MIGRATIONS_CLASS", process.env.MODELS_LOG_LEVEL);
 
 /*
  * What the steps are made of. A start can be cut off at any point and the next one repeats the steps, so each looks
@@ -79,7 +82,7 @@ export function inOrder(...steps: Step[]): Step {
 /** A failure is printed and the run goes on: the doors need their server more than this change. */
 export function optional(step: Step): Step {
   return {
-    up: (schema) => step.up(schema).catch(console.error),
-    down: (schema) => step.down(schema).catch(console.error),
+    up: (schema) => step.up(schema).catch((error) => log.error(error)),
+    down: (schema) => step.down(schema).catch((error) => log.error(error)),
   };
 }

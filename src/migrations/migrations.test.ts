@@ -3,6 +3,7 @@ import { dialects } from "../../test/support/database.ts";
 import { oldDatabase } from "../../test/support/oldDatabase.ts";
 import { openModels } from "../models/database/open.ts";
 import { type Models, modelClasses } from "../models/registry.ts";
+import { log } from "./changes.ts";
 
 describe.each(dialects)("%s", (dialect) => {
   let database: Awaited<ReturnType<typeof oldDatabase>>;
@@ -12,7 +13,7 @@ describe.each(dialects)("%s", (dialect) => {
   beforeEach(async () => {
     database = await oldDatabase(dialect);
     rows = await database.rows();
-    passedOver = vi.spyOn(console, "error").mockImplementation(() => {});
+    passedOver = vi.spyOn(log, "error").mockImplementation(() => {});
     return database.drop;
   });
   afterEach(() => vi.restoreAllMocks());

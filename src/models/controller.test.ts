@@ -152,7 +152,7 @@ onBothEngines((database) => {
     await models.ControllerAction.table.insertAll(
       [1, 2].map(() => ({ identifierId: 1, controllerId: id, accessType: "", statusFlags: "" })),
     );
-    const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+    const warned = vi.spyOn(console, "log").mockImplementation(() => {});
     const rule = { accessTypeSource: "schedule", activePeriodMask: 3 };
     const change = (accessType: object) =>
       Controller.createOrUpdateOneAction(id, { identifierId: 1, accessType, statusFlags: { delete: false } });

@@ -1,6 +1,7 @@
 import { Op, UniqueConstraintError } from "sequelize";
 import { ControllerStates } from "../core/controllersTypes.ts";
 import { getRandomId } from "../core/helpers.ts";
+import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { passagePoints } from "./controller/passagePoints.ts";
 import type { ControllerActionRow } from "./controllerActionListModel.ts";
@@ -24,6 +25,8 @@ import {
 } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
+
+const log = new Log("CONTROLLER_MODEL", process.env.MODELS_LOG_LEVEL);
 
 function ifEmpty(name: string) {
   return (value: unknown) => (value ? undefined : `'${name}' is null or empty`);
@@ -381,13 +384,13 @@ export class Controller extends ExchangeableModel<Columns> {
           }
           for (const clone of clones.reverse()) {
             await this.actions.delete({ id: clone.id });
-            console.warn(`Kill action clone id:[${clone.id}] identifierId:${identifierId}`);
+            log.warn(`Kill action clone id:[${clone.id}] identifierId:${identifierId}`);
           }
           await this.actions.update(values, { id: first.id });
           return ok("Update Action done successfully.", { ...first, ...values });
         },
         (error) => {
-          console.error(error);
+          log.error(error);
           return errorFromModel(error);
         },
       ),

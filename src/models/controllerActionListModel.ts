@@ -113,7 +113,10 @@ export class ControllerAction extends Model<Columns> {
         ["id", "number"],
       );
       const data = actions.map(({ id, createdAt, accessType, statusFlags, identifierId }) => ({
-        ...{ id, createdAt, accessType, statusFlags },
+        id,
+        createdAt,
+        accessType,
+        statusFlags,
         identifier: cards.get(identifierId) ?? {},
       }));
       return ok("Controllers events get ok", { ...totals, data });

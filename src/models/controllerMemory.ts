@@ -1,7 +1,10 @@
+import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, json, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, type UpdateResult, wrongIncomingData } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
+
+const log = new Log("CONTROLLER_MEMORY", process.env.MODELS_LOG_LEVEL);
 
 /** The access that a card has at one controller. */
 export interface CardRule {
@@ -59,7 +62,7 @@ export class ControllerMemory extends Model<Columns> {
           return ok("Update identifiers in memory done successfully", [changed]);
         },
         (error) => {
-          console.error(error);
+          log.error(error);
           return errorFromModel(error);
         },
       ),

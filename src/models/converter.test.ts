@@ -68,7 +68,6 @@ onBothEngines((database, dialect) => {
   });
 
   test("the filler adds as many as it is told", async () => {
-    vi.spyOn(console, "log").mockImplementation(() => {});
     expect(await Converter.fillDefault("10.0.0.1", 5000, 2)).toMatchObject({ status: "OK" });
     expect(await Converter.getInSystem()).toMatchObject({
       data: [

@@ -1,4 +1,5 @@
 import { ConverterState, getConverterState, LineType } from "../core/vantelTypes.ts";
+import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { integer, type NewRow, primaryKey, type Row, stamps, string } from "./database/columns.ts";
 import {
@@ -10,6 +11,8 @@ import {
 } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable } from "./database/table.ts";
+
+const log = new Log("CONVERTER_MODEL", process.env.MODELS_LOG_LEVEL);
 
 /** The most converters that one request adds to try the lists out with. */
 const FILL_LIMIT = 1000;
@@ -144,11 +147,9 @@ export class Converter extends ExchangeableModel<Columns> {
     for (let i = 0; i < Math.min(count, FILL_LIMIT); i++) {
       const line = { address, port: firstPort + i, connType: LineType.TCP };
       const result = await this.add({ ...line, serial: String(i), desc: "xcxc", name: `Stub: ${i * 100}` });
-      if (isOk(result)) console.log(String(result));
-      else {
-        failures++;
-        console.error(String(result));
-      }
+      if (isOk(result)) continue;
+      failures++;
+      log.error(result);
     }
     return failures > 0
       ? failure("ERROR", "Fill default values done with errors.", {})

@@ -63,8 +63,16 @@ export class Employee extends EmployeeQueries {
       const { imgDist, sex, isGuest, personalRate } = info;
       const changed = await this.table.update(
         {
-          ...{ comment, description, fullName, shortName, personalNumber, position },
-          ...{ imgDist, sex, isGuest, personalRate },
+          comment,
+          description,
+          fullName,
+          shortName,
+          personalNumber,
+          position,
+          imgDist,
+          sex,
+          isGuest,
+          personalRate,
           birthday: info.birthdayUnixTime,
           accessTypeSource: info.personalSettings.accessType,
         },

@@ -207,7 +207,11 @@ export class Identifier extends IdentifierQueries {
       const owner = employeeId ?? undefined;
       const changed = await this.table.update(
         {
-          ...{ identifierTypeId, validFrom, validTo, isGuest, isActiveInTheZone },
+          identifierTypeId,
+          validFrom,
+          validTo,
+          isGuest,
+          isActiveInTheZone,
           active: Number(info.active ?? RowState.OFF),
           modeType: info.modeType ?? 0,
           employeeId: owner !== undefined && owner <= 0 ? null : owner,

@@ -49,7 +49,10 @@ export class SystemSetting extends Model<Columns> {
       return ok(
         "Pull srttings done successfully.",
         rows.map(({ id, name, groupId, dataType, value }) => ({
-          ...{ id, name, groupId, dataType },
+          id,
+          name,
+          groupId,
+          dataType,
           value: readers[dataType]?.(value) ?? null,
         })),
       );

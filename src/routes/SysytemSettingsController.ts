@@ -1,7 +1,12 @@
+import type { SettingName } from "../core/settings.ts";
+import type { SettingRecord } from "../models/systemSettingsModel.ts";
 import { isOk } from "../utils/response.ts";
 import { hasBody } from "./frame/read.ts";
 import { route, withStatus } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+
+/** A refusal has none, so that any may be missing. */
+export type Settings = Partial<Record<SettingName, SettingRecord>>;
 
 export const router = createRouter();
 

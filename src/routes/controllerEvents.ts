@@ -1,6 +1,8 @@
 import { ModuleLog } from "../core/moduleLog.ts";
+import type { ControllerEventRow } from "../models/controllerEvent.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
+import type { Json } from "./frame/json.ts";
 import { pageAnswer } from "./frame/list.ts";
 import { deviceTableRequest, idsOf, sameColumns, wholeNumber } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
@@ -9,6 +11,9 @@ import { createRouter } from "./frame/router.ts";
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 
 const log = new ModuleLog(CONTROLLER_ROUTE);
+
+export type { AccessJournalRow } from "../models/accessGateWay.ts";
+export type StoredEvent = Json<ControllerEventRow>;
 
 export const router = createRouter();
 

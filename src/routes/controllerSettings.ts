@@ -1,10 +1,12 @@
 import {
   type Controller,
   getModeTimeZones,
+  type LockTimes,
   switchModes,
   updateModeTimeZones,
 } from "../core/controllerClass.ts";
-import { type BasicResponse, isOk } from "../utils/response.ts";
+import type { ConvertorClass } from "../core/converterClass.ts";
+import { isOk } from "../utils/response.ts";
 import { listedController } from "./devices/listedController.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
 import {
@@ -96,33 +98,46 @@ router.get(
     (request) =>
       onController(request, async ({ id, converter, controller }) => {
         const read = await converter.commands.getLockParams(id);
-        const { props, info, status } = controller;
         return {
           key: "CONTROLLER_GET_OK",
-          details: labelled({ "CONTROLLER S/N": props.serial }),
-          data: {
-            ...listedController(converter, controller),
-            flags: info.flags,
-            subFlags: info.subFlags,
-            isSync: status === "ONLINE",
-            isInverseDirection: props.inverseDirection,
-            utcTimeZoneId: props.utcTimeZone.id,
-            activeGeneralTime: props.activeGeneralTime,
-            addedToSystem: true,
-            subType: 0,
-            ...lockTimes(read, controller),
-          },
+          details: labelled({ "CONTROLLER S/N": controller.props.serial }),
+          data: parametersOf(converter, controller, isOk(read)),
         };
       }),
   ),
 );
 
-/** As the controller has them, or else the last that were read or written. */
-function lockTimes(read: BasicResponse, { lastLockParams }: Controller) {
-  if (isOk(read)) return { lockTimeParams: read.data };
+export type ControllerParameters = ReturnType<typeof parametersOf>;
+
+function parametersOf(converter: ConvertorClass, controller: Controller, areTimesFresh: boolean) {
+  const { props, info, status } = controller;
+  return {
+    ...listedController(converter, controller),
+    flags: info.flags,
+    subFlags: info.subFlags,
+    isSync: status === "ONLINE",
+    isInverseDirection: props.inverseDirection,
+    utcTimeZoneId: props.utcTimeZone.id,
+    activeGeneralTime: props.activeGeneralTime,
+    addedToSystem: true,
+    subType: 0,
+    ...lockTimes(controller, areTimesFresh),
+  };
+}
+
+interface ToldLockTimes {
+  lockTimeParams?: LockTimes;
+  lockTimeParamsStale?: true;
+  lockTimeParamsReadAt?: number;
+}
+
+/** As the controller has just told them, or else the last that were read or written. */
+function lockTimes({ lastLockParams }: Controller, areFresh: boolean): ToldLockTimes {
   if (!lastLockParams) return {};
   const { readAt, ...lockTimeParams } = lastLockParams;
-  return { lockTimeParams, lockTimeParamsStale: true, lockTimeParamsReadAt: readAt };
+  return areFresh
+    ? { lockTimeParams }
+    : { lockTimeParams, lockTimeParamsStale: true, lockTimeParamsReadAt: readAt };
 }
 
 router.put(

@@ -1,10 +1,12 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
 import { setting } from "../core/settings.ts";
+import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
 import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import type { Json } from "./frame/json.ts";
 import { idOf, wholeNumber } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -20,6 +22,14 @@ const newController = {
   inverseDirection: optional(flag),
   utcTimeZoneId: optional(orNull(whole)),
 };
+
+interface Added extends ControllerRow {
+  isNew?: boolean;
+  /** Its memory may hold the cards of another site. */
+  offerMaintenance: boolean;
+}
+
+export type AddedController = Json<Added>;
 
 export const router = createRouter();
 
@@ -48,7 +58,7 @@ router.post(
       return {
         key: "CONTROLLER_CONVERTER_ADD_OK",
         details: isNew ? serials : `${serials} (контроллер переподключён с другого конвертера)`,
-        data: { ...added.data, isNew, offerMaintenance: isNew && !isCleared },
+        data: { ...added.data, isNew, offerMaintenance: isNew === true && !isCleared } satisfies Added,
       };
     }
     const reason = labelled({ MESSAGE: added.message });

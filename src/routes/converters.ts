@@ -30,9 +30,9 @@ export const router = createRouter();
 
 /* The tables. */
 
-type Row = ReturnType<typeof converterRow>;
+export type ListedConverter = ReturnType<typeof converterRow>;
 
-const sortable = new Map<unknown, (row: Row) => unknown>([
+const sortable = new Map<unknown, (row: ListedConverter) => unknown>([
   ["id", ({ id }) => id],
   ["name", ({ name }) => name],
   ["serial", ({ info }) => info.serial],

@@ -1,10 +1,10 @@
+import { ModuleLog } from "../core/moduleLog.ts";
 import { buildSnapshot, sendTelemetry, sysInfoSnapshot } from "../core/systemInfo.ts";
-import { Log } from "../utils/logger.ts";
 import { isOk } from "../utils/response.ts";
 import { route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
-const log = new Log("SYSTEM_INFO", process.env.SYSTEM_INFO_LOG_LEVEL);
+const log = new ModuleLog("SYSTEM_INFO");
 
 export const router = createRouter();
 
@@ -13,7 +13,7 @@ router.get(
   route("SYSTEM_INFO", "SYSTEM_INFO_INFO", "exceptions", async ({ core, headers }) => {
     const snapshot = await buildSnapshot(core, headers);
     const written = await sysInfoSnapshot.write(snapshot);
-    if (!isOk(written)) log.error(`Could not write [${sysInfoSnapshot.FILE}] MESSAGE: [${written.message}]`);
+    if (!isOk(written)) log.fault("SYSTEM_INFO_INFO", written);
     return { key: "SYSTEM_LOG_GET_OK", data: snapshot };
   }),
 );

@@ -1,6 +1,10 @@
 import { models } from "../models/index.ts";
+import type { UtcTimeZoneRow } from "../models/utcTimeZones.ts";
+import type { Json } from "./frame/json.ts";
 import { type Answer, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+
+export type TimeZone = Json<UtcTimeZoneRow>;
 
 export const router = createRouter();
 

@@ -2,8 +2,11 @@ import { existsSync, mkdirSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { v1 as uuid } from "uuid";
+import { Log } from "./logger.ts";
 import { attempt, type BasicResponse, BasicResponseFromError, failure, isOk, ok } from "./response.ts";
 import { runtimeDir } from "./runtimeDir.ts";
+
+const log = new Log("FILE_SYSTEM", undefined);
 
 /** A picture as the browser sends it: `raw` is a data URL. */
 export interface UploadedPicture {
@@ -38,7 +41,7 @@ export function uploadAvatarFile(
     if (!picture) return failure("ERROR_INVALID_DATA", "Null avatar value.", [picture, previous, folders]);
     const stored = await attempt(() => store(picture, folders));
     if (!isOk(stored)) {
-      console.error(`uploadAvatar: ${stored.status} ${stored.message}`);
+      log.error(`uploadAvatar: ${stored.status} ${stored.message}`);
       const kept = { link: previous };
       return failure("ERROR_INVALID_HANDLE", "Upload file to folder done with errors", kept);
     }

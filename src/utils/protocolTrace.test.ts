@@ -145,13 +145,12 @@ it("stops when its file is full", async () => {
 });
 
 it("stops when the disk is full", async () => {
-  const error = vi.spyOn(console, "error").mockImplementation(() => {});
   mkdirSync(folder, { recursive: true });
   symlinkSync("/dev/full", join(folder, "trace_2024-03-07_09-05-00.log"));
   trace.start();
   vi.useRealTimers();
   await expect.poll(trace.status).toMatchObject({ enabled: false, stopReason: "write error" });
-  expect(error).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("ENOSPC"));
+  expect(console.log).toHaveBeenCalledWith("%s", expect.stringContaining("ENOSPC"));
 });
 
 it("gives out trace files and no others", () => {

@@ -64,7 +64,7 @@ describe("with a simulated site", () => {
     const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
     await door.focus();
     await page.keyboard.press("Enter");
-    await toast("The doors are open");
+    await toast("4682: The doors are open");
     expect(pages.site.controller(4682).events()).toHaveLength(1);
     for (let reload = 0; reload < 3; reload++)
       await Promise.all([page.waitForResponse(/\/controllers\?/), page.clock.runFor(3000)]);
@@ -176,7 +176,7 @@ describe("the form of a converter", () => {
 });
 
 describe("a list", () => {
-  test("of converters stands still after a failed reload until it is refreshed", async () => {
+  test("shows that its reloads fail, and goes on by itself", async () => {
     let reply: unknown = answer(tableOf([converterRecord(1)]));
     await open({ "GET /converters": () => reply });
     await page.clock.install();
@@ -184,15 +184,40 @@ describe("a list", () => {
     await row("Converter 1").waitFor();
     reply = { code: 500, messageCode: "UNEXPTED_ERROR" };
     await page.clock.runFor(3000);
-    const refresh = button("The list has stopped refreshing. Update");
-    await refresh.waitFor();
-    const reloads = listen("GET", "/converters");
-    await page.clock.runFor(10_000);
-    expect([reloads.times, await row("Converter 1").count()]).toEqual([0, 1]);
+    await button("The list has stopped refreshing. Update").waitFor();
+    expect(await row("Converter 1").count()).toBe(1);
     reply = answer(tableOf([converterRecord(1, { name: "Gate" })]));
-    await refresh.click();
+    await page.clock.runFor(6000);
     await row("Gate").waitFor();
     expect(await button("Update").isVisible()).toBe(true);
+  });
+
+  test("moves nothing under the pointer while it sorts itself anew", async () => {
+    const doors = [1, 2, 3, 4].map((id) => controllerRecord(id));
+    const offline = { ...controllerRecord(1), status: "OFFLINE" };
+    let reply = tableOf(doors);
+    await open({ "GET /controllers": () => reply });
+    await page.clock.install();
+    await page.reload();
+    await showControllers();
+    const names = () => page.locator("#table-controllers .cell-name .cell-main").allInnerTexts();
+    const door = row("Door 3").getByRole("button", { name: "Opening doors for entering" });
+    await door.hover();
+    const place = await door.boundingBox();
+    reply = tableOf([...doors.slice(1), offline]);
+    await page.clock.runFor(3000);
+    await row("Door 1").filter({ hasText: "THERE IS NO CONNECTION" }).waitFor();
+    expect([await names(), await door.boundingBox()]).toEqual([
+      ["Door 1", "Door 2", "Door 3", "Door 4"],
+      place,
+    ]);
+    // One that is gone leaves its place free.
+    reply = tableOf([...doors.slice(2), offline]);
+    await page.clock.runFor(3000);
+    await row("Door 2").waitFor({ state: "detached" });
+    expect(await door.boundingBox()).toEqual(place);
+    await page.mouse.move(0, 0);
+    await expect.poll(names).toEqual(["Door 3", "Door 4", "Door 1"]);
   });
 
   test("shows what comes from the server as text", async () => {
@@ -282,7 +307,7 @@ describe("the card of a controller", () => {
     await expect.poll(() => page.locator("[name=from-1]").inputValue()).toBe("08:00");
     expect(await second.getByLabel("Mon").isDisabled()).toBe(true);
     await second.getByLabel("ON/OFF").check();
-    await second.getByLabel("Sun.").uncheck();
+    await second.getByLabel("Sun").uncheck();
     await page.locator("[name=from-2]").fill("09:30");
     await page.locator("[name=to-2]").fill("late");
     await page.locator(".j-save-zones").click();

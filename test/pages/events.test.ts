@@ -51,7 +51,7 @@ test("the journal looks right", async () => {
   const replies = { [EVENTS]: listed(rows.slice(0, 12)) };
   await pages.shoot("events", path, { login: root, replies });
   await pages.shoot("events-filter", path, { login: root, replies }, async (page) => {
-    if (!(await page.locator(".j-period-select").isVisible())) await page.locator("[data-toggle]").click();
+    await unfold(page);
     await page.locator(".j-watch-in-real-time input").uncheck();
     await page.locator(".ts-control").last().click();
   });
@@ -60,7 +60,44 @@ test("the journal looks right", async () => {
   expect(pages.faults).toEqual([]);
 }, 120_000);
 
+/** The filter starts folded, so that the first screen is for the events. */
+const unfold = (page: Page) => page.getByRole("button", { name: "Show or hide the filter" }).click();
+
 const open = (visit = {}) => pages.open(path, { login: root, replies: { [EVENTS]: listed(rows) }, ...visit });
+
+test("the first screen is for the events, and as many as are listed are told", async () => {
+  const plain = rows.slice(0, 20).map((row) => ({
+    ...row,
+    controller: controllers[0],
+    passPoint: { name: "Gate", entityOutsideName: "Yard", entityInsideName: "Office building" },
+    employeeShortName: "Berg A.",
+  }));
+  const page = await open({ replies: { [EVENTS]: listed(plain) } });
+  const count = page.locator(".events-count");
+  expect((await count.innerText()).replace(/\s+/g, " ")).toBe("1 - 20 of 20 events");
+  for (const [width, height, fewest] of [
+    [1440, 900, 8],
+    [1024, 768, 4],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    const { overhang, seen } = await page.evaluate<{ overhang: number; seen: number }>(`(() => {
+      const end = Math.min(innerHeight, document.querySelector(".table-rows").getBoundingClientRect().bottom);
+      const rows = [...document.querySelectorAll(".event-row")];
+      return {
+        overhang: document.documentElement.scrollWidth - innerWidth,
+        seen: rows.filter((row) => row.getBoundingClientRect().bottom <= end).length,
+      };
+    })()`);
+    expect(overhang).toBeLessThanOrEqual(0);
+    expect(seen).toBeGreaterThanOrEqual(fewest);
+  }
+  const head = page.getByRole("columnheader", { name: "Time" });
+  const before = await head.boundingBox();
+  await page.locator(".event-row").last().scrollIntoViewIfNeeded();
+  expect((await head.boundingBox())?.x).toBe(before?.x);
+  expect(await head.isVisible()).toBe(true);
+  await page.context().close();
+});
 
 test("a record shows what is known of it", async () => {
   const page = await open();
@@ -86,6 +123,7 @@ test("a record shows what is known of it", async () => {
 
 test("the types on offer are those of the server, with its colours", async () => {
   const page = await open();
+  await unfold(page);
   await page.locator("#events-types-ts-control").focus();
   await page.locator(".option .picker-colour").first().waitFor();
   const offered = await page.evaluate<[number, string, string][]>(`
@@ -110,7 +148,6 @@ describe("the filter", () => {
   }));
   const replies = {
     [EVENTS]: listed(rows.slice(0, 3)),
-    "GET /controllers/events": { code: 200, data: { recordsTotal: 5000 } },
     "GET /employees/all/short/department/all": { code: 200, data: people },
   };
   const timeZone = "Asia/Yekaterinburg";
@@ -153,7 +190,8 @@ describe("the filter", () => {
     await soon(() => queries).toHaveLength(1);
     const [today = "", ...others] = queries[0] ?? [];
     expect(Number(today.split("=")[1]) % DAY).toBe(0);
-    expect(others).toEqual(["recordsTotal=5000"]);
+    expect(others).toEqual([]);
+    await unfold(page);
 
     await page.getByLabel("See in real time").uncheck();
     await choose(page, "employees", "Carla", "Anna");
@@ -161,7 +199,7 @@ describe("the filter", () => {
     await page.getByRole("button", { name: "Apply" }).click();
     await soon(() => queries).toHaveLength(3);
     const [from = "", to = "", ...chosen] = queries[2] ?? [];
-    expect(chosen).toEqual(["selectedPersons=14,12", "selectedEventsTypes=8,1", "recordsTotal=5000"]);
+    expect(chosen).toEqual(["selectedPersons=14,12", "selectedEventsTypes=8,1"]);
     expect(Number(to.split("=")[1]) % DAY).toBe(DAY - 1);
 
     await page.getByRole("button", { name: "Save the settings" }).click();
@@ -172,7 +210,8 @@ describe("the filter", () => {
 
     await page.reload();
     await soon(() => queries).toHaveLength(5);
-    expect(queries[4]).toEqual([from, "recordsTotal=5000"]);
+    expect(queries[4]).toEqual([from]);
+    await unfold(page);
     expect(await page.locator(".item > span:not(.picker-colour)").allTextContents()).toEqual([
       ...["Carla Eck", "Anna Berg"],
       ...["The passage took place", "The key is not found in the key bank"],
@@ -191,6 +230,7 @@ describe("the filter", () => {
     const page = await open({
       replies: { ...replies, "GET /employees/all/short/department/all": { code: 200, data: people } },
     });
+    await unfold(page);
     await page.getByLabel("See in real time").uncheck();
     await choose(page, "employees", "Person 0");
     await page.getByRole("button", { name: "Save the settings" }).click();
@@ -209,12 +249,34 @@ describe("the filter", () => {
   });
 });
 
+test("in real time the journal opens on its first page, and goes on after midnight", async () => {
+  const page = await open({
+    replies: { [EVENTS]: { ...listed(rows), data: { ...listed(rows).data, recordsFiltered: 500 } } },
+  });
+  await page.locator(".pager-button", { hasText: "3" }).click();
+  await page.clock.install({ time: new Date("2025-03-12T23:59:50") });
+  const requests: URLSearchParams[] = [];
+  page.on("request", (request) => {
+    const { pathname, searchParams } = new URL(request.url());
+    if (pathname === "/controllers/event") requests.push(searchParams);
+  });
+  await page.reload();
+  await soon(() => requests.length).toBe(1);
+  expect(requests[0]?.get("start")).toBe("0");
+  await page.locator(".event-row").first().waitFor();
+  await page.clock.runFor(20_000);
+  await soon(() => Number(requests.at(-1)?.get("fromDate"))).toBe(Date.UTC(2025, 2, 13));
+  expect(Number(requests[0]?.get("fromDate"))).toBe(Date.UTC(2025, 2, 12));
+  await page.context().close();
+});
+
 test("no reload is sent while one is unanswered, for 10 s at most", async () => {
   let requests = 0;
   const events = () => (++requests > 1 ? never() : listed(rows));
   const page = await open({ replies: { [EVENTS]: events } });
   await page.locator(".event-row").first().waitFor();
   await page.clock.install();
+  await unfold(page);
   await page.getByLabel("Interval, sec").fill("2");
   const sent = async (seconds: number) => {
     await page.clock.runFor(seconds * 1000);

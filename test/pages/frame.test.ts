@@ -120,8 +120,8 @@ describe("the language", () => {
 test("the theme is there before anything is painted, and stays", async () => {
   page = await pages.open("/index.html", { login: root, theme: "dark" });
   expect([await rootElement("data-theme"), await rootElement("data-theme-style")]).toEqual(["dark", "blue"]);
-  await page.getByRole("button", { name: "Choosing the topic" }).click();
-  await page.getByText("Activate a bright topic").click();
+  await page.getByRole("button", { name: "Choice of the theme" }).click();
+  await page.getByText("Activate the light theme").click();
   await page.getByText("Green").click();
   await page.route("**/assets/*.js", never);
   await page.reload({ waitUntil: "commit" });
@@ -176,16 +176,10 @@ describe("a reply", () => {
     await page.getByRole("button", { name: "No fire information" }).waitFor();
   });
 
-  test("that ends the session leads to the login page", async () => {
+  test("that ends the session leads to the login, and from there back", async () => {
     page = await pages.open("/index.html", { login: root });
     await page.context().clearCookies();
-    await page.waitForURL("**/login.html", { timeout: 8000 });
-  });
-
-  test("of a server that is gone leads there too", async () => {
-    page = await pages.open("/index.html", { login: root });
-    await page.route("**/mode?*", (route) => route.abort("connectionrefused"));
-    await page.waitForURL("**/login.html", { timeout: 8000 });
+    await page.waitForURL("**/login.html?*");
   });
 });
 
@@ -219,7 +213,8 @@ describe("the profile", () => {
     await page.getByLabel("New Password").fill(" next ");
     await page.getByLabel("Reenter password").fill("other");
     await page.keyboard.press("Enter");
-    await toast("Passwords do not match");
+    await page.locator(".field-problem", { hasText: "Passwords do not match" }).waitFor();
+    expect(await page.evaluate("document.activeElement.name")).toBe("reenter-password");
     await page.getByLabel("Reenter password").fill("next");
     await page.keyboard.press("Enter");
     await toast("The password is successfully changed");

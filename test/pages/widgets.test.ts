@@ -22,7 +22,7 @@ test("the widgets look right", async () => {
     await page.locator(".ts-control").first().click();
   });
   await pages.shoot("date-picker", "/trial.html", { login: root, files }, async (page) => {
-    await page.locator("#moment").click();
+    await page.getByLabel("Moment").click();
   });
   await pages.shoot("dialog", "/trial.html", { login: root, files }, async (page) => {
     await page.locator("#remove").click();
@@ -92,15 +92,41 @@ test("a dialog takes the focus and gives it back, and its toasts stand above it"
 
 test("fields take what they should", async () => {
   const page = await open();
-  await page.locator("#card").pressSequentially("0100x6956");
-  expect(await page.locator("#card").inputValue()).toBe("010,06956");
   await page.getByLabel("Blue").check();
   expect(await page.locator("#colour").inputValue()).toBe("#45aaf2");
-  await page.locator("#moment").fill("01/02/2025 07:15");
-  await page.keyboard.press("Tab");
-  expect(await page.locator("#moment").inputValue()).toBe("01/02/2025 07:15");
-  await page.locator("#moment").fill("soon");
-  await page.keyboard.press("Tab");
-  expect(await page.locator("#moment").inputValue()).toBe("");
+  const taken = async () => {
+    await page.getByRole("button", { name: "Take" }).click();
+    return JSON.parse((await page.locator("output").textContent()) || "null");
+  };
+  await page.getByLabel("Card number").fill("026,11834");
+  await page.getByLabel("Moment").fill("2025-02-01 07:15");
+  await page.getByLabel("Birthday").fill("5.7.1995");
+  await page.getByLabel("Margin").fill("20");
+  const { since, ...others } = await taken();
+  expect(others).toEqual({
+    card: "1A2E3A",
+    moment: new Date(2025, 1, 1, 7, 15).getTime(),
+    birthday: new Date(1995, 6, 5, 12).getTime(),
+    time: 29_100_000,
+    margin: 1_200_000,
+  });
+  expect(await page.getByLabel("Moment").inputValue()).toBe("01/02/2025 07:15");
   expect(pages.faults).toEqual([]);
+});
+
+test.each([
+  ["Card number", "0001715770 026,11834", "Three digits, a comma and five digits"],
+  ["Birthday", "31/02/1995", "Day, month and a year of four digits"],
+  ["Birthday", "31/12/27", "Day, month and a year of four digits"],
+  ["Birthday", "31/12/2999", "This date is too early or too late"],
+  ["Moment", "", "Fill in this field"],
+])("%s keeps %j, and says why it can't be taken", async (label, typed, reason) => {
+  const page = await open();
+  const field = page.getByLabel(label);
+  await field.click();
+  await field.fill(typed);
+  await page.getByRole("button", { name: "Take" }).click();
+  await page.locator(".field-problem", { hasText: reason }).waitFor();
+  expect([await field.inputValue(), await page.locator("output").textContent()]).toEqual([typed, ""]);
+  await page.context().close();
 });

@@ -7,7 +7,8 @@ import { TestServer } from "./server.ts";
 const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
 const SCREENSHOTS = "test/screenshots";
 
-export const widths = [1280, 390];
+/** What stands on desks and lies in pockets, with the height that goes with it. */
+const heights: Record<number, number> = { 1440: 900, 390: 844 };
 export const themes = ["light", "dark"];
 
 /** A reply that never comes: the page stays as it is while it loads. */
@@ -15,7 +16,7 @@ export const never = () => new Promise<never>(() => {});
 
 /** Tells it at once. A locator looks only twice a second. */
 const SPINNER_GONE = `new Promise((resolve) => {
-  const look = () => (document.querySelector("#fakeLoader").hidden ? resolve() : requestAnimationFrame(look));
+  const look = () => (document.querySelector("#fakeLoader") ? requestAnimationFrame(look) : resolve());
   look();
 })`;
 
@@ -75,7 +76,7 @@ export class Pages {
     const context = await this.browser.newContext({
       storageState: login && (await this.signIn(login)),
       baseURL: this.server.url,
-      viewport: { width, height: width < 768 ? 844 : 800 },
+      viewport: { width, height: heights[width] ?? 800 },
       locale: language,
       timezoneId: timeZone,
       colorScheme: theme === "dark" ? "dark" : "light",
@@ -106,7 +107,7 @@ export class Pages {
     return session;
   }
 
-  /** Pictures of a page at both widths and in both themes. `prepare` brings it into the state that they show. */
+  /** Pictures of a page at each width and in both themes. `prepare` brings it into the state that they show. */
   async shoot(
     name: string,
     path: string,
@@ -131,7 +132,7 @@ export class Pages {
       if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
       await page.context().close();
     };
-    await Promise.all(widths.map(shootAt));
+    await Promise.all(Object.keys(heights).map(Number).map(shootAt));
   }
 }
 

@@ -129,6 +129,10 @@ export class Browser {
 
   constructor(private readonly url: string) {}
 
+  get cookie(): string {
+    return [...this.cookies].map((pair) => pair.join("=")).join("; ");
+  }
+
   /** A text goes as it is, a form as a form, and everything else as JSON. */
   async send(
     method: string,
@@ -136,13 +140,12 @@ export class Browser {
     body?: unknown,
     headers: Record<string, string> = {},
   ): Promise<Reply> {
-    const cookie = [...this.cookies].map((pair) => pair.join("=")).join("; ");
     const isForm = body instanceof FormData;
     const type = body !== undefined && !isForm && { "content-type": "application/json" };
     const reply = await fetch(this.url + path, {
       method,
       redirect: "manual",
-      headers: { cookie, ...type, ...headers },
+      headers: { cookie: this.cookie, ...type, ...headers },
       body: isForm || typeof body === "string" ? body : JSON.stringify(body),
     });
     for (const line of reply.headers.getSetCookie()) {

@@ -22,12 +22,13 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
   return whileBusy(button, async () => {
     const { ok, reply } = await QueryAjax<T>(request);
     if (!ok) return undefined;
+    const { about } = request;
     const refusal = failure?.(reply);
     if (refusal) {
-      ShowMessage("error", refusal);
+      ShowMessage("error", refusal, "error", { about });
       return undefined;
     }
-    if (message !== null) ShowMessage("success", message ?? reply.messageCode, "ok");
+    if (message !== null) ShowMessage("success", message ?? reply.messageCode, "ok", { about });
     if (opening?.isOpen()) opening.close();
     await refresh?.();
     return reply;

@@ -13,11 +13,6 @@ export function startDropdowns(): void {
     closeAllBut(box);
     if (box && isOpener) toggle(box, !wasPinned, true);
   });
-  const toggler = document.querySelector(".menu-toggler");
-  toggler?.addEventListener("click", () => {
-    const isOpen = document.querySelector("#headerMenuCollapse")?.classList.toggle("show");
-    toggler.setAttribute("aria-expanded", String(isOpen));
-  });
   document.addEventListener("keydown", ({ key, target }) => {
     const box = boxOf(target);
     if (key !== "Escape" || !box?.classList.contains(OPEN)) return;
@@ -33,7 +28,9 @@ function openByPointing(box: HTMLElement): void {
   let timer = 0;
   const later = (isOpen: boolean) => (event: PointerEvent) => {
     clearTimeout(timer);
-    if (event.pointerType !== "mouse" || box.dataset.pinned !== undefined) return;
+    // In a folded menu it would push the next entries away from the pointer.
+    const isAlone = event.pointerType === "mouse" && !box.closest(".is-folded");
+    if (!isAlone || box.dataset.pinned !== undefined) return;
     timer = window.setTimeout(() => toggle(box, isOpen), HOVER_MS);
   };
   box.addEventListener("pointerenter", later(true));

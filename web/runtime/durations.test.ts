@@ -4,6 +4,7 @@ import { CreateCalendar, millisecondsToTime, millisecondsToTime2 } from "./durat
 test.each([
   [3_723_000, { hr: "01", min: "02", sec: "03" }],
   [450_000_000, { hr: "125", min: "00", sec: "00" }],
+  [32_399_900, { hr: "09", min: "00", sec: "00" }],
 ])("a duration of %i ms", (milliseconds, clock) => {
   expect(millisecondsToTime2(milliseconds)).toEqual(clock);
 });

@@ -22,9 +22,10 @@ export interface LongPeriod {
 
 /** A duration, which may have more than 99 hours. */
 export function millisecondsToTime2(milliseconds: number): Clock {
-  const { hr, min, sec } = parts(milliseconds);
+  const wholeSeconds = Math.round(milliseconds / MILLISECONDS_IN_SECOND);
+  const { hr, min, sec } = parts(wholeSeconds * MILLISECONDS_IN_SECOND);
   const text = (count: number) => String(count).padStart(2, "0");
-  return { hr: text(hr), min: text(min), sec: text(Math.round(sec)) };
+  return { hr: text(hr), min: text(min), sec: text(sec) };
 }
 
 /** A time of day as texts; with the flag the years, months and days of a long period, all hours counted from its start. */

@@ -1,6 +1,8 @@
 import { buttonLoader } from "./busy.ts";
+import { runCommand } from "./command.ts";
 import { LANG_FILE } from "./language.ts";
 import { LatestAnswer } from "./latest.ts";
+import { Poll } from "./polls.ts";
 import { QueryAjax } from "./requests.ts";
 
 const POLL_MS = 5000;
@@ -22,20 +24,22 @@ export function startFireMode(): void {
   if (!button) return;
   button.addEventListener("click", () => void switchMode(button));
   buttonLoader(button, "start");
-  void showMode(button);
-  setInterval(() => {
-    if (!button.matches(".btn-loading")) void showMode(button);
-  }, POLL_MS);
+  void showMode(button).then(() => buttonLoader(button, "stop"));
+  void new Poll(
+    () => showMode(button, true),
+    () => POLL_MS,
+  ).start();
 }
 
-async function showMode(button: HTMLElement): Promise<void> {
+async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
   const isLatest = answers.poll();
   const { ok, reply } = await QueryAjax<{ mode: typeof mode }>({
     url: "mode",
     method: "GET",
     defaultMessage: "MESSAGE_GET_ERROR_FIRE",
+    isPoll,
   });
-  if (!isLatest()) return;
+  if (!isLatest()) return ok;
   mode = (ok && reply.data?.mode) || "NORMAL";
   const isFire = mode === "FIRE";
   if (ok) {
@@ -45,20 +49,22 @@ async function showMode(button: HTMLElement): Promise<void> {
   const { activeFire, deactivateFire, noInfoFire } = LANG_FILE;
   button.ariaLabel = ok ? (isFire ? deactivateFire : activeFire) : noInfoFire;
   button.dataset.state = ok ? mode : "UNKNOWN";
-  buttonLoader(button, "stop");
+  return ok;
 }
 
 async function switchMode(button: HTMLElement): Promise<void> {
   const key = mode === "NORMAL" ? "confirmActivateFire" : "confirmDeactivateFire";
   if (!confirm(LANG_FILE[key] ?? questions[key])) return;
-  buttonLoader(button, "start");
   // An answer that is still to come tells of the mode before the switch.
   answers.end();
-  await QueryAjax({
+  await runCommand({
     url: "mode",
     method: "POST",
     data: { mode: mode === "NORMAL" ? "FIRE" : "NORMAL" },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
+    isUrgent: true,
+    button,
+    message: null,
   });
   await showMode(button);
 }

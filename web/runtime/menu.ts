@@ -1,19 +1,5 @@
+import type { MenuEntry, RoleMenu } from "../../src/core/roleMenus.ts";
 import { QueryAjax } from "./requests.ts";
-
-export interface MenuEntry {
-  /** Markup of one icon. */
-  icon?: string;
-  href?: string;
-  newWindow?: boolean;
-  /** Addresses by the keys of their labels. */
-  sub?: Record<string, string>;
-}
-
-export interface RoleMenu {
-  name: string;
-  /** Entries by the keys of their labels. */
-  menu: Record<string, MenuEntry>;
-}
 
 /** What the role of the user may open. */
 export let ROLE_MENU: RoleMenu | undefined;
@@ -71,7 +57,7 @@ function label(element: Element, key: string, icon = ""): void {
   element.append(`{{lang.nav.${key}}}`);
 }
 
-function pointTo(link: HTMLAnchorElement, { href = "#", newWindow }: MenuEntry): void {
+function pointTo(link: HTMLAnchorElement, { href = "#", newWindow }: Partial<MenuEntry>): void {
   link.href = href;
   if (newWindow) Object.assign(link, { target: "_blank", rel: "noopener" });
   muteMissingPage(link);

@@ -1,43 +1,49 @@
+import { putOnBoard } from "./boards.ts";
 import { LANG_FILE, textUnder } from "./language.ts";
 
 const SHOWN_MS = 2500;
+export const UNTIL_CLOSED = Number.POSITIVE_INFINITY;
 
 /** What the pages know of the outcome of a request before the server has said anything. */
 export const DEFAULT_MESSAGE = "DEFAULT_MESSAGE";
 
+type ToastType = "success" | "error";
 export type MessageGroup = "ok" | "error" | "timeout" | "parsererror";
+
+interface Telling {
+  /** What the message is about, such as the name of a door. */
+  about?: string;
+  /** It stays until somebody closes it. */
+  isUrgent?: boolean;
+}
 
 /** A toast with the text that the dictionary has for a message code. */
 export function ShowMessage(
-  type: "success" | "error",
+  type: ToastType,
   code: string | number = DEFAULT_MESSAGE,
   group: MessageGroup = "error",
+  { about, isUrgent }: Telling = {},
 ): void {
+  const text = messageText(LANG_FILE.message, code, group);
+  showToast(type, about ? `${about}: ${text}` : text, isUrgent ? UNTIL_CLOSED : SHOWN_MS);
+}
+
+export function showToast(type: ToastType, text: string, shownMs = SHOWN_MS): void {
   const toast = document.createElement("div");
   toast.className = `toast-message is-${type}`;
-  toast.textContent = messageText(LANG_FILE.message, code, group);
-  const board = document.querySelector<HTMLElement>(".toast-board");
-  board?.append(toast);
-  if (board) raise(board);
-  setTimeout(() => toast.remove(), SHOWN_MS);
+  toast.append(text);
+  putOnBoard("toast-board", toast);
+  if (shownMs === UNTIL_CLOSED) toast.append(closeButton(() => toast.remove()));
+  else setTimeout(() => toast.remove(), shownMs);
 }
 
-/** An open dialog hides the rest of the page, from screen readers too, so the toasts move into it. */
-export function startToasts(): void {
-  const board = document.querySelector<HTMLElement>(".toast-board");
-  const follow = ({ target }: Event) => {
-    if (!board || !(target instanceof HTMLDialogElement)) return;
-    const dialogs = [...document.querySelectorAll("dialog:modal")];
-    (dialogs.at(-1) ?? document.body).append(board);
-    raise(board);
-  };
-  document.addEventListener("toggle", follow, { capture: true });
-}
-
-/** To the top of whatever lies above the page. */
-function raise(board: HTMLElement): void {
-  board.hidePopover();
-  board.showPopover();
+function closeButton(close: () => void): HTMLElement {
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = "btn-close btn-close-white";
+  button.ariaLabel = LANG_FILE.close;
+  button.addEventListener("click", close);
+  return button;
 }
 
 export function messageText(

@@ -1,4 +1,6 @@
+import { noteAnswer, noteSilence } from "./connection.ts";
 import { DEFAULT_MESSAGE, ShowMessage } from "./messages.ts";
+import { continueSession, endSession } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
 const UPLOAD_TIMEOUT_MS = 15_000;
@@ -14,6 +16,12 @@ export interface RequestParameters {
   defaultMessage?: string;
   /** Whoever asks expects a refusal: it shows no message and leads to no other page. */
   isQuiet?: boolean;
+  /** Asked again and again by the page itself, so that a failure needs no message. */
+  isPoll?: boolean;
+  /** What the messages are about, such as the name of a door. */
+  about?: string;
+  /** Nobody may overlook a failure: its message stays until it is closed. */
+  isUrgent?: boolean;
 }
 
 /** The envelope of the server's replies. It leaves out data that is empty. */
@@ -60,8 +68,9 @@ export function CreateUrl(path: string): string {
 export async function QueryAjax<T = unknown>(parameters: RequestParameters): Promise<Outcome<T>> {
   const exchange = await send<T>(parameters);
   const { failure, status, reply } = exchange;
-  if (failure && !parameters.isQuiet) ShowMessageError(exchange, parameters.defaultMessage);
-  else if (!failure && CheckResponse(reply, status)) return { ok: true, reply: reply ?? { data: null } };
+  if (failure && !parameters.isQuiet) ShowMessageError(exchange, parameters);
+  else if (!failure && CheckResponse(reply, status, parameters))
+    return { ok: true, reply: reply ?? { data: null } };
   return { ok: false, reply };
 }
 
@@ -80,26 +89,26 @@ export async function uploadFiles(
   return ok;
 }
 
+type Telling = Pick<RequestParameters, "defaultMessage" | "isPoll" | "about" | "isUrgent">;
+
 /** Whether a reply tells of a success. Shows its message when it doesn't. */
-export function CheckResponse(reply: Reply | undefined, httpStatus: number): boolean {
+export function CheckResponse(reply: Reply | undefined, httpStatus: number, telling: Telling = {}): boolean {
   const code = reply?.code ?? httpStatus;
   if ((code >= 200 && code <= 299) || reply?.status === "OK") return true;
-  ShowMessage("error", reply?.messageCode);
+  if (!telling.isPoll) ShowMessage("error", reply?.messageCode, "error", telling);
   return false;
 }
 
-export function ShowMessageError(
-  { status, failure, reply }: Exchange<unknown>,
-  defaultMessage = DEFAULT_MESSAGE,
-): void {
-  if (status === 401 || status === 0) {
-    if (failure === "error" && !isLeaving) location.assign("/login.html");
-    return;
-  }
+export function ShowMessageError({ status, failure, reply }: Exchange<unknown>, telling: Telling = {}): void {
+  const { defaultMessage = DEFAULT_MESSAGE, isPoll } = telling;
   const code = reply?.messageCode ?? defaultMessage;
-  if (code === "LOGIN_ALREADY_DONE") location.assign("/index.html");
-  else if (failure === "error") ShowMessage("error", code);
-  else ShowMessage("error", defaultMessage, "parsererror");
+  if (status === 401) endSession(isPoll);
+  else if (code === "LOGIN_ALREADY_DONE") location.assign("/index.html");
+  else if (isPoll || failure === "abort") return;
+  // What became of it nobody knows.
+  else if (status === 0) ShowMessage("error", DEFAULT_MESSAGE, "timeout", telling);
+  else if (failure === "error") ShowMessage("error", code, "error", telling);
+  else ShowMessage("error", defaultMessage, "parsererror", telling);
 }
 
 async function send<T>(parameters: RequestParameters): Promise<Exchange<T>> {
@@ -112,14 +121,20 @@ async function send<T>(parameters: RequestParameters): Promise<Exchange<T>> {
     headers: isForm || data === undefined ? {} : { "content-type": "application/json; charset=utf-8" },
     body: isForm || data === undefined ? data : JSON.stringify(data),
   };
+  const sentAt = Date.now();
   try {
     const response = await fetch(method === "GET" ? uncached(url) : CreateUrl(url), request);
     const { ok, status } = response;
     const { reply, isReadable } = read<T>(await response.text());
+    noteAnswer();
     if (!ok) return { status, failure: "error", reply };
+    continueSession();
     return isReadable ? { status, reply } : { status, failure: "parsererror" };
   } catch (error) {
-    return { status: 0, failure: kindOf(error) };
+    const failure = kindOf(error);
+    // A command may take longer than it was given, also on a good line.
+    if (failure === "error" || (failure === "timeout" && parameters.isPoll)) noteSilence(sentAt);
+    return { status: 0, failure };
   }
 }
 
@@ -140,6 +155,7 @@ function read<T>(text: string): { reply?: Reply<T>; isReadable: boolean } {
 }
 
 function kindOf(error: unknown): Exchange<never>["failure"] {
+  if (isLeaving) return "abort";
   const name = error instanceof DOMException ? error.name : "";
   if (name === "TimeoutError") return "timeout";
   return name === "AbortError" ? "abort" : "error";

@@ -1,4 +1,5 @@
 import "./styles/index.css";
+import { startBoards } from "./boards.ts";
 import { startBusyButtons } from "./busy.ts";
 import { startCards } from "./cards.ts";
 import { startDialogs } from "./dialogs.ts";
@@ -7,7 +8,7 @@ import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
 import { loadLanguage, startLanguageSelect } from "./language.ts";
 import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
-import { startToasts } from "./messages.ts";
+import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
 import { startSwatches } from "./swatches.ts";
@@ -15,12 +16,11 @@ import { startTheme } from "./theme.ts";
 import { startTips } from "./tips.ts";
 import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
 
-const SPINNER_MS = 500;
 const ADMINISTRATOR = "administrator";
 
 document.body.classList.remove("no-js");
 startRequests();
-startToasts();
+startBoards();
 startBusyButtons();
 startDialogs();
 startForms();
@@ -41,16 +41,18 @@ async function start(): Promise<void> {
   document.dispatchEvent(new Event("header-box-ready"));
   await loadLanguage();
   document.dispatchEvent(new Event("lang-ready"));
+  // By now every script has drawn what it can draw without the server.
+  document.querySelector("#fakeLoader")?.remove();
 }
 
 document.addEventListener("lang-ready", () => {
   startTheme();
   startDropdowns();
+  startMenuFolding();
   startFireMode();
   void getAuthorizedUserInfo().then(getVersionInfo);
   const thisYear = document.querySelector(".j-notice-year");
   if (thisYear) thisYear.textContent = `-${new Date().getFullYear()}`;
-  setTimeout(() => document.querySelector("#fakeLoader")?.setAttribute("hidden", ""), SPINNER_MS);
 });
 
 async function loadMenu(box: Element): Promise<void> {

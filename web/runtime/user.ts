@@ -1,3 +1,4 @@
+import type { OwnAccount } from "../../src/routes/users.ts";
 import { LANG_FILE, textUnder } from "./language.ts";
 import { QueryAjax, type Reply } from "./requests.ts";
 import { trunc } from "./text.ts";
@@ -5,14 +6,7 @@ import { trunc } from "./text.ts";
 const NAME_LENGTH = 15;
 
 /** The signed-in account. Each member is null when it is empty. */
-export interface SignedInUser {
-  user: string | null;
-  fullName: string | null;
-  shortName: string | null;
-  email: string | null;
-  imgDist: string | null;
-  role: string | null;
-}
+export type SignedInUser = OwnAccount;
 
 /** Fills in who is signed in, in the header. */
 export async function getAuthorizedUserInfo(): Promise<void> {

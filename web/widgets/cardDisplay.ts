@@ -1,19 +1,10 @@
 import "./cardDisplay.css";
-import Inputmask from "inputmask";
 import { html, nothing } from "lit-html";
 import { getSystemSettings } from "../runtime/settings.ts";
 import { type CardForm, getIdentifierNumberAllFormat, isShown } from "./cardNumbers.ts";
 
 /** The order in which a cell lists the forms. */
 const listed: CardForm[] = ["DECIMAL", "EM_MARINE", "CODE", "DALLAS"];
-
-const hexDigit = "[a-fA-F0-9]";
-const masks: Record<CardForm, Inputmask.Options> = {
-  EM_MARINE: { mask: "999,99999" },
-  DECIMAL: { mask: "9999999999" },
-  DALLAS: { regex: `${hexDigit}{6}` },
-  CODE: { mask: "999999" },
-};
 
 /** The number in the forms that the settings switch on: one as the main text, the others small around it. */
 export function drowIdentifierCart(number: string | number | null | undefined, type?: "number") {
@@ -30,11 +21,4 @@ export function drowIdentifierCart(number: string | number | null | undefined, t
         : [undefined, shown.length === 1 ? shown[0] : texts.EM_MARINE];
   const small = (text?: string) => (text === undefined ? nothing : html`<small>${text}</small>`);
   return html`<span class="card-number">${small(above)}<span>${main}</span>${small(below)}</span>`;
-}
-
-/** Makes a field take a number in one of the forms, or twelve hexadecimal digits. The field is emptied. */
-export function ChangeMaskIdentifierInput(field: HTMLInputElement, form?: CardForm | string): void {
-  field.value = "";
-  const mask = masks[form as CardForm] ?? { regex: `${hexDigit}{12}` };
-  new Inputmask({ ...mask, placeholder: "_" }).mask(field);
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import {
+  AllNumberCard,
   codeDec2Hex,
   codeTxt2Hex,
   getEmMarine,
@@ -38,6 +39,25 @@ test.each([
 test("decimal numbers keep their low 24 bits", () => {
   expect(codeDec2Hex("16777215")).toBe("FFFFFF");
   expect(codeDec2Hex("16777216")).toBe("000000");
+});
+
+test.each([
+  ["EM_MARINE", "123,45678", "7BB26E"],
+  ["EM_MARINE", "02611834", "1A2E3A"],
+  ["EM_MARINE", "0001715770 026,11834", undefined],
+  ["EM_MARINE", "000,17157 ", "004305"],
+  ["EM_MARINE", "256,00001", undefined],
+  ["EM_MARINE", "255,65536", undefined],
+  ["EM_MARINE", "000,00000", undefined],
+  ["DECIMAL", "0001715770", "1A2E3A"],
+  ["DECIMAL", "1715770", undefined],
+  ["DALLAS", "0a1b2c", "0A1B2C"],
+  ["CODE", "102030", "1A2A3A"],
+  ["CODE", "5", "000005"],
+  ["CODE", "000000", "AAAAAA"],
+  ["", "123456ABCDEF", "123456ABCDEF"],
+])("as %s %j is the card %s", (form, typed, stored) => {
+  expect(AllNumberCard(typed, form)?.DALLAS).toBe(stored);
 });
 
 describe("a card", () => {

@@ -11,7 +11,7 @@ export function nameWithHelp(name: string, desc: string | null | undefined, long
   return html`${trunc(name)} ${helpMark(desc && trunc(desc, longest))}`;
 }
 
-export function activeSwitch(label: string, state: "ACTIVE" | "DISACTIVE", isOff = false) {
+export function activeSwitch(label: string, state: string | null | undefined, isOff = false) {
   return html`<label class="form-switch">
     <input
       class="form-check-input j-switch-state"

@@ -2,8 +2,10 @@ import "flatpickr/dist/flatpickr.css";
 import "./datePicker.css";
 import flatpickr from "flatpickr";
 import { Russian } from "flatpickr/dist/l10n/ru.js";
-import { LANG_SYSTEM } from "../runtime/language.ts";
+import { Refusal } from "../runtime/forms.ts";
+import { LANG_FILE, LANG_SYSTEM } from "../runtime/language.ts";
 import { timeOfDay, timeOfDayText } from "../runtime/time.ts";
+import { readDate, readTime } from "./typedDates.ts";
 
 type Instance = flatpickr.Instance;
 
@@ -11,9 +13,15 @@ interface DateSettings {
   /** Asked each time: a page may stay open for days. */
   earliest?: () => number | undefined;
   latest?: () => number | undefined;
+  /** A date alone stands for its noon: that is the same day in browsers further west and east. */
+  isDay?: boolean;
+  /** Opened empty, the field takes the present time. */
+  startsNow?: boolean;
 }
 
-/** What both kinds of fields have in common. The fields raise `change` when the user changes them, not when the code does. */
+const NOON = 12;
+
+/** What all fields have in common. They raise `change` when the user changes them, not when the code does. */
 const common: flatpickr.Options.Options = {
   enableTime: true,
   time_24hr: true,
@@ -25,39 +33,71 @@ const common: flatpickr.Options.Options = {
 const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) =>
   set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
 
-/** A field for a date with its time. */
+/** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
 export class DateTimePicker {
   readonly #picker: Instance;
   /** What the code has set, which holds as long as the field shows it: the field itself has no seconds. */
   #set?: { time: number | undefined; text: string };
+  #typed = "";
 
   constructor(
     private readonly field: HTMLInputElement,
-    { earliest, latest }: DateSettings = {},
+    private readonly settings: DateSettings = {},
   ) {
+    const { earliest, latest, isDay = false, startsNow = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
+    // The library empties the field when it finds no date in it.
+    const keepTyped: flatpickr.Options.Hook = ([chosen]) => {
+      if (!chosen) field.value = this.#typed;
+    };
+    // It also raises events of its own, after it has emptied the field.
+    field.addEventListener("input", ({ isTrusted }) => {
+      if (isTrusted) this.#typed = field.value;
+    });
     this.#picker = flatpickr(field, {
       ...common,
-      dateFormat: isRussian ? "d.m.Y H:i" : "d/m/Y H:i",
+      enableTime: !isDay,
+      dateFormat: (isRussian ? "d.m.Y" : "d/m/Y") + (isDay ? "" : " H:i"),
       locale: isRussian ? Russian : { firstDayOfWeek: 1 },
       appendTo: field.closest("dialog") ?? undefined,
+      parseDate: (text) => readDate(text) ?? new Date(Number.NaN),
+      errorHandler: () => {},
       // The bounds are for the user. What the code sets is never out of them.
-      onOpen: [placeAbove, () => accept(earliest?.(), latest?.())],
-      onClose: () => accept(),
+      onOpen: [
+        placeAbove,
+        () => accept(earliest?.(), latest?.()),
+        () => {
+          if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
+        },
+      ],
+      onValueUpdate: keepTyped,
+      onClose: [() => accept(), keepTyped],
     });
   }
 
   /** An instant. */
   get time(): number | undefined {
     const { value } = this.field;
-    return this.#set?.text === value ? this.#set.time : this.#picker.selectedDates[0]?.getTime();
+    if (this.#set?.text === value) return this.#set.time;
+    const { earliest, latest, isDay } = this.settings;
+    const chosen = this.#picker.selectedDates[0]?.getTime() ?? Number.NaN;
+    const isAccepted = chosen >= (earliest?.() ?? chosen) && chosen <= (latest?.() ?? chosen);
+    if (!isAccepted) return undefined;
+    return isDay ? new Date(chosen).setHours(NOON) : chosen;
   }
 
   set time(time: number | undefined) {
+    this.#typed = "";
     this.#picker.setDate(time === undefined ? [] : new Date(time), false);
     this.#set = { time, text: this.field.value };
   }
+
+  /** Reads the field for a form. */
+  read = (typed: string): number | Refusal => {
+    const { empty, date, dateRange } = LANG_FILE.field;
+    return this.time ?? new Refusal(readDate(typed) ? dateRange : typed.trim() ? date : empty);
+  };
 
   set isEnabled(isEnabled: boolean) {
     this.field.disabled = !isEnabled;
@@ -69,28 +109,35 @@ export class TimePicker {
   readonly #picker: Instance;
   #last: number;
 
-  constructor(private readonly field: HTMLInputElement) {
+  constructor(
+    private readonly field: HTMLInputElement,
+    /** A margin of minutes, without hours. */
+    private readonly isMargin = false,
+  ) {
     this.#picker = flatpickr(field, {
       ...common,
       noCalendar: true,
-      dateFormat: "H:i",
+      dateFormat: isMargin ? "i" : "H:i",
       defaultDate: field.dataset.defValue,
       appendTo: field.closest("dialog") ?? undefined,
+      parseDate: (text) => readTime(isMargin ? `0:${text}` : text) ?? new Date(Number.NaN),
+      errorHandler: () => {},
       onOpen: placeAbove,
       onClose: ([chosen]) => {
         if (chosen) this.#last = this.timeOfDay;
         else this.timeOfDay = this.#last;
       },
     });
+    this.#picker.calendarContainer.classList.toggle("is-margin", isMargin);
     this.#last = this.timeOfDay;
   }
 
   get timeOfDay(): number {
-    return timeOfDay(this.field.value);
+    return timeOfDay(this.isMargin ? `0:${this.field.value}` : this.field.value);
   }
 
   set timeOfDay(time: number) {
     this.#last = time;
-    this.#picker.setDate(timeOfDayText(time), false);
+    this.#picker.setDate(timeOfDayText(time).slice(this.isMargin ? "00:".length : 0), false);
   }
 }

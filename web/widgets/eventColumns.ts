@@ -1,5 +1,6 @@
 import "./eventColumns.css";
 import { html, nothing } from "lit-html";
+import type { AccessJournalRow } from "../../src/routes/controllerEvents.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { doorTimeText } from "../runtime/time.ts";
@@ -11,58 +12,58 @@ import type { Column } from "./table.ts";
 const LONG = 255;
 const DESCRIPTION = 500;
 
-/** An access record as the server lists it. What isn't known is empty or missing. */
-export interface AccessJournalRow {
-  id?: number;
-  /** A door time. */
-  time: number | null;
-  controller: { name?: string; type?: string; serial?: string | null; desc?: string | null };
-  direction?: string;
-  passPoint?: { name?: string; entityOutsideName?: string; entityInsideName?: string };
-  number: number | null;
-  department?: string;
-  employeeFullName?: string;
-  employeeShortName?: string;
-  type?: string;
-  typeColor: string;
-}
-
 /** The columns of access records, wherever they are listed. With the hint a time tells the number of its record. */
 export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJournalRow>[] {
   const { table } = LANG_FILE.controllerEventsPage;
   const columns: Column<AccessJournalRow>[] = [
-    { name: "time", title: table.time, cell: (row) => time(row, hasIdHint) },
-    { name: "controller", title: table.controller, cell: controller },
+    { name: "time", title: table.time, width: 6.25, cell: (row) => time(row, hasIdHint) },
+    { name: "controller", title: table.controller, width: 6.5, cell: controller },
     {
       name: "typeEvent",
       data: "direction",
       title: table.direction,
+      width: 5,
       cell: ({ direction }) => text(eventText(direction)),
     },
-    { name: "entity", title: table.pass, cell: ({ passPoint }) => text(trunc(passPoint?.name || "-")) },
+    {
+      name: "entity",
+      title: table.pass,
+      width: 4.75,
+      cell: ({ passPoint }) => text(trunc(passPoint?.name || "-")),
+    },
     {
       name: "entityOutsideName",
       title: table.entityOutside,
+      width: 5,
       cell: ({ passPoint }) => text(trunc(passPoint?.entityOutsideName || table.exitZoneOutside)),
     },
     {
       name: "entityInsideName",
       title: table.entityInside,
+      width: 5,
       cell: ({ passPoint }) => text(trunc(passPoint?.entityInsideName || table.exitZoneInside)),
     },
     {
       name: "identifier",
       data: "number",
       title: table.identifire,
+      width: 5.25,
       cell: ({ number }) => drowIdentifierCart(number, "number"),
     },
     {
       name: "department",
       title: table.department,
+      width: 6.75,
       cell: ({ department = "" }) => text(trunc(department, LONG)),
     },
-    { name: "employeeFullName", title: table.employee, cell: employee },
-    { name: "event", data: "type", title: table.event, cell: ({ type }) => text(eventText(type)) },
+    { name: "employeeFullName", title: table.employee, width: 6.5, cell: employee },
+    {
+      name: "event",
+      data: "type",
+      title: table.event,
+      width: 8.5,
+      cell: ({ type }) => text(eventText(type)),
+    },
   ];
   return columns.map((column) => ({ ...column, class: "event-cell" }));
 }

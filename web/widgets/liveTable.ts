@@ -1,14 +1,8 @@
 import { find } from "../runtime/dom.ts";
+import { Poll } from "../runtime/polls.ts";
 import { PagedTable, type TableOptions } from "./table.ts";
 
 const RELOAD_MS = 3000;
-
-interface Upkeep {
-  /** Whether the list is to be kept up to date. */
-  isActive: () => boolean;
-  /** Whether a failed reload ends the reloads, until the user asks for one. */
-  stopsOnFailure?: boolean;
-}
 
 /** A list that asks for its records again every three seconds, in a box with its refresh button and its table. */
 export class LiveTable<Row> {
@@ -19,11 +13,15 @@ export class LiveTable<Row> {
 
   constructor(
     private readonly box: HTMLElement,
-    private readonly upkeep: Upkeep,
+    /** Whether the list is to be kept up to date. */
+    private readonly isActive: () => boolean,
   ) {
     this.#refreshButton = find(".j-refresh", box);
     this.#refreshButton.addEventListener("click", () => void this.refresh());
-    setInterval(() => this.#keepUp(), RELOAD_MS);
+    void new Poll(
+      () => this.#keepUp(),
+      () => RELOAD_MS,
+    ).start();
   }
 
   get rows(): readonly Row[] {
@@ -62,11 +60,10 @@ export class LiveTable<Row> {
     });
   }
 
-  #keepUp(): void {
-    const { isActive, stopsOnFailure } = this.upkeep;
+  async #keepUp(): Promise<boolean> {
     // The rows are left alone while a command runs that was given on one of them.
     const isAtRest = !this.box.querySelector(".btn-loading") && !this.#table?.isLoading;
-    const hasStopped = stopsOnFailure && this.#table?.hasFailed;
-    if (isActive() && isAtRest && !hasStopped) void this.refresh();
+    if (this.isActive() && isAtRest) await this.refresh();
+    return !this.#table?.hasFailed;
   }
 }

@@ -66,6 +66,14 @@ export function PeriodFilterApply(key: string): void {
   screen.GetParamsForFilter?.();
 }
 
+/** Lets the pickers follow the clock: after midnight "Today" is another day. Nothing while the user sets dates. */
+export function PeriodFilterFollow(): Period | undefined {
+  const isEdited = document.querySelector(".j-time-events-logs:focus-within");
+  const period = isEdited ? undefined : PeriodFilterRange(select()?.value ?? FREE);
+  if (period) setDates(period);
+  return period;
+}
+
 /** The preset that the pickers show. */
 export function PeriodFilterDetectKey(): string | undefined {
   const from = screen?.from.time;

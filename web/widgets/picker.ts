@@ -68,6 +68,8 @@ export class Picker {
         onChange?.(this.value);
       },
     });
+    // The field that stands in front of it has its name.
+    field.ariaHidden = "true";
     // Sorts thousands of options now, and not when the picker is opened.
     this.#select.refreshOptions(false);
   }

@@ -8,6 +8,7 @@ import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { withNumbers } from "../runtime/text.ts";
+import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
   lastStart,
@@ -20,6 +21,8 @@ import {
 const TIMEOUT_MS = 30_000;
 const SEARCH_PAUSE_MS = 300;
 const LENGTHS = [10, 25, 50, 100];
+const IN_USE = ":hover, :focus-within";
+const LEAST_WIDTH = 6.5;
 
 export interface Column<Row> {
   /** What the server sorts by. */
@@ -31,6 +34,8 @@ export interface Column<Row> {
   /** What stands in the cell: a text, or a template. It depends on the record alone, for only changed ones are drawn again. */
   cell: (row: Row, place: number) => unknown;
   class?: string;
+  /** In rem, whatever stands in it. Columns without one share the room that is left; if all have one, it goes to all. */
+  width?: number;
 }
 
 export interface TableOptions<Row> {
@@ -44,6 +49,8 @@ export interface TableOptions<Row> {
   order?: [column: number, direction: TableView["direction"]];
   length?: number;
   hasSearch?: boolean;
+  /** New records come on top at once, also while the pointer rests on the others: there is nothing to click on. */
+  isJournal?: boolean;
   /** Shows when the list has stopped refreshing. */
   refreshButton?: HTMLElement | null;
   /** Says why there are no records, and what can be done. */
@@ -61,11 +68,14 @@ export interface TableOptions<Row> {
 
 /** A table whose records are searched, sorted and cut into pages by the server. */
 export class PagedTable<Row> {
-  /** The records that are drawn, in their order. */
+  /** The records of the shown page, as the server listed them last. */
   rows: readonly Row[] = [];
   /** Whether the last answer was a failure. The rows are then those of an earlier one. */
   hasFailed = false;
   readonly #answers = new LatestAnswer();
+  #places: readonly Place<Row>[] = [];
+  /** Whether the records may stand otherwise than the server listed them. */
+  #isHeld = false;
   #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
@@ -91,7 +101,7 @@ export class PagedTable<Row> {
 
   /** The record of the row that an element stands in. */
   rowOf(element: Element): Row | undefined {
-    return this.rows[Number(element.closest("tr")?.dataset.num)];
+    return this.#places[Number(element.closest("tr")?.dataset.num)]?.row;
   }
 
   /** Turns to another address. What is shown stays until the answer is here. */
@@ -101,14 +111,16 @@ export class PagedTable<Row> {
   }
 
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  async reload(): Promise<boolean> {
-    return this.#url !== "" && this.#load(this.#answers.poll());
+  async reload(url = this.#url): Promise<boolean> {
+    this.#url = url;
+    return url !== "" && this.#load(this.#answers.poll(), true);
   }
 
   /** Empties the place of the table; an answer that is still to come is dropped. */
   remove(): void {
     clearTimeout(this.#searchTimer);
     this.#answers.end();
+    this.#isHeld = false;
     this.host.ariaBusy = null;
     render(nothing, this.host);
   }
@@ -118,10 +130,10 @@ export class PagedTable<Row> {
     this.#save();
     this.#draw();
     this.host.ariaBusy = "true";
-    return this.#load(this.#answers.open());
+    return this.#load(this.#answers.open(), false);
   }
 
-  async #load(isWanted: () => boolean): Promise<boolean> {
+  async #load(isWanted: () => boolean, isReload: boolean): Promise<boolean> {
     const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
     this.#unanswered++;
@@ -138,15 +150,43 @@ export class PagedTable<Row> {
     this.hasFailed = !ok;
     if (ok) {
       const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
+      const before = this.#reply?.recordsFiltered ?? 0;
       this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
-      this.rows = keepUnchanged(this.rows, this.#reply.data, key);
+      const { recordsFiltered, data } = this.#reply;
+      this.rows = keepUnchanged(this.rows, data, key);
       this.#start = view.start;
-      if (!this.rows.length && view.start > 0)
-        return this.#show({ start: lastStart(this.#reply.recordsFiltered, view.length) });
+      if (!data.length && view.start > 0)
+        return this.#show({ start: lastStart(recordsFiltered, view.length) });
+      this.#arrange(isReload, recordsFiltered >= before && recordsFiltered > data.length);
     }
     this.#draw();
+    if (ok && !isReload) this.host.querySelector(".table-rows")?.scrollTo({ top: 0 });
+    this.#settle();
     if (ok && this.#reply) onDraw?.(this.#reply);
     return ok;
+  }
+
+  /** Gives the records their places. While somebody may be about to click on one, a reload moves none of them. */
+  #arrange(isReload: boolean, hasOtherPages: boolean): void {
+    const body = this.host.querySelector("tbody");
+    this.#isHeld = isReload && !this.options.isJournal && body?.matches(IN_USE) === true;
+    if (!this.#isHeld || !body) {
+      this.#places = this.rows.map((row) => ({ row }));
+      return;
+    }
+    const elements = [...body.rows];
+    this.#places = keepPlaces(this.#places, this.rows, this.options.key, {
+      pointed: new Set(elements.flatMap((element, place) => (element.matches(IN_USE) ? place : []))),
+      hasOtherPages,
+      heightOf: (place) => elements[place]?.getBoundingClientRect().height ?? 0,
+    });
+  }
+
+  /** Back to the order of the server, once pointer and focus have left the rows. */
+  #settle(): void {
+    if (!this.#isHeld || this.host.querySelector("tbody")?.matches(IN_USE)) return;
+    this.#arrange(false, false);
+    this.#draw();
   }
 
   #draw(): void {
@@ -158,9 +198,9 @@ export class PagedTable<Row> {
         : LANG_FILE.refresh;
     render(
       html`
-        <div class="table-tools">${this.#lengthMenu()} ${hasSearch ? this.#searchField() : nothing}</div>
+        ${hasSearch ? html`<div class="table-tools">${this.#searchField()}</div>` : nothing}
         ${this.#table()}
-        <div class="table-foot">${this.#info()} ${this.#pager()}</div>
+        <div class="table-foot">${this.#lengthMenu()} ${this.#info()} ${this.#pager()}</div>
       `,
       this.host,
     );
@@ -168,20 +208,38 @@ export class PagedTable<Row> {
 
   #table() {
     const { columns, key, id, name } = this.options;
+    const width = columns.reduce((sum, { width = LEAST_WIDTH }) => sum + width, 0);
     return html`
-      <table class="table paged-table" id=${id ?? nothing} data-table=${name ?? nothing}>
-        <thead>
-          <tr>${columns.map((column, place) => this.#head(column, place))}</tr>
-        </thead>
-        <tbody>
-          ${
-            this.rows.length
-              ? repeat(this.rows, key, (row, place) => guard([row, place], () => this.#row(row, place)))
-              : html`<tr class="is-notice"><td colspan=${columns.length}>${this.#notice()}</td></tr>`
-          }
-        </tbody>
-      </table>
+      <div class="table-rows">
+        <table
+          class="table paged-table"
+          style=${styleMap({ "--least-width": `${width}rem` })}
+          id=${id ?? nothing}
+          data-table=${name ?? nothing}
+        >
+          <thead>
+            <tr>${columns.map((column, place) => this.#head(column, place))}</tr>
+          </thead>
+          <tbody @mouseleave=${() => this.#settle()} @focusout=${() => setTimeout(() => this.#settle())}>
+            ${
+              this.rows.length
+                ? repeat(
+                    this.#places,
+                    ({ row }) => key(row),
+                    ({ row, gap }, place) =>
+                      guard([row, gap, place], () => (gap ? this.#gap(gap) : this.#row(row, place))),
+                  )
+                : html`<tr class="is-notice"><td colspan=${columns.length}>${this.#notice()}</td></tr>`
+            }
+          </tbody>
+        </table>
+      </div>
     `;
+  }
+
+  #gap(height: number) {
+    const size = styleMap({ height: `${height}px` });
+    return html`<tr class="is-gap" style=${size}><td colspan=${this.options.columns.length}></td></tr>`;
   }
 
   #row(row: Row, place: number) {
@@ -196,15 +254,16 @@ export class PagedTable<Row> {
     `;
   }
 
-  #head({ title, isSortable = true, class: classes = "" }: Column<Row>, place: number) {
-    if (!isSortable) return html`<th class=${classes}>${title}</th>`;
+  #head({ title, isSortable = true, class: classes = "", width }: Column<Row>, place: number) {
+    const size = styleMap({ width: width && `${width}rem` });
+    if (!isSortable) return html`<th class=${classes} style=${size}>${title}</th>`;
     const { column, direction } = this.#view;
     const isSorted = column === place;
     const next = isSorted && direction === "asc" ? "desc" : "asc";
     const { sSortAscending, sSortDescending } = LANG_FILE.dataTablesLanguage.oAria;
     const sorted = direction === "asc" ? "ascending" : "descending";
     return html`
-      <th class=${classes} aria-sort=${isSorted ? sorted : nothing}>
+      <th class=${classes} style=${size} aria-sort=${isSorted ? sorted : nothing}>
         <button
           class="sorter"
           type="button"
@@ -269,7 +328,7 @@ export class PagedTable<Row> {
       TOTAL: recordsFiltered,
       MAX: recordsTotal,
     };
-    const filtered = recordsFiltered < recordsTotal ? ` ${withNumbers(sInfoFiltered, numbers)}` : "";
+    const filtered = this.#view.search ? ` ${withNumbers(sInfoFiltered, numbers)}` : "";
     return html`<span>${withNumbers(sInfo, numbers)}${filtered}</span>`;
   }
 

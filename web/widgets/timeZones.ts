@@ -1,13 +1,5 @@
+import type { TimeZone } from "../../src/routes/utcTimeZones.ts";
 import { QueryAjax } from "../runtime/requests.ts";
-
-export interface TimeZone {
-  id: number;
-  countryCode: string | null;
-  countryName: string | null;
-  zoneName: string;
-  /** Seconds from UTC, as text. */
-  gmtOffset: string;
-}
 
 /** The zones by their ids. */
 export const TIMEZONE_FILE: Record<number, TimeZone> = {};
@@ -19,6 +11,6 @@ export async function getUtcTimeZones(callback?: (isDone: true) => void): Promis
   const zones = reply.data ?? [];
   for (const zone of zones) TIMEZONE_FILE[zone.id] = zone;
   for (const select of document.querySelectorAll("select[data-timezone]"))
-    select.replaceChildren(...zones.map(({ id, zoneName }) => new Option(zoneName, String(id))));
+    select.replaceChildren(...zones.map(({ id, zoneName }) => new Option(zoneName ?? "", String(id))));
   callback?.(true);
 }

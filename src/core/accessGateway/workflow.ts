@@ -5,6 +5,7 @@ import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import { EventSource } from "../vantel_event_info.ts";
 import type { AGWEventGeneratorClass } from "./eventGenerator.ts";
+import { log } from "./log.ts";
 import type { AccessEvent, LastAccess } from "./types.ts";
 
 const { EVENT_SOURCE_INSIDE: ENTRY, EVENT_SOURCE_OUTSIDE: EXIT } = EventSource;
@@ -61,8 +62,7 @@ export class AccessWorkflow {
     if (!isLeaving || !identProps?.isGuest || !identProps.isActiveInTheZone) return;
     if (identProps.active !== RowState.ON) return;
     const result = await this.models.Identifier.disactive(identProps.id);
-    if (isOk(result) || result.status === "ERROR_ALREADY_EXIST") console.log(String(result));
-    else console.error(String(result));
+    if (!isOk(result) && result.status !== "ERROR_ALREADY_EXIST") log.fault("TAKE_GUEST_CARD", result);
   }
 }
 

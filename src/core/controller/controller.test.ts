@@ -13,7 +13,7 @@ import { getModeTimeZones, syncModeTimeZones, updateModeTimeZones } from "./mode
 import { parseControllerInfo, pushBasicInfo } from "./passport.ts";
 import type { Bus, Passport } from "./types.ts";
 
-vi.spyOn(console, "error").mockImplementation(() => {});
+vi.spyOn(console, "log").mockImplementation(() => {});
 
 const line = { name: "Gate", state: "ACTIVE", address: "10.0.0.5", port: 1000, connType: "TCP" };
 const HOUR = 3_600_000;

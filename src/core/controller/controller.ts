@@ -3,6 +3,7 @@ import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
+import type { SyncOrigin } from "./cardWork.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import { Runs } from "./longRun.ts";
@@ -17,7 +18,6 @@ import {
   type Resources,
   RewriteIdentifiersStorageClass,
   ScheduleSmartSyncStorageClass,
-  type SyncOrigin,
 } from "./synchronisation.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
@@ -46,7 +46,7 @@ interface Beginnings {
  * `setDoorState(controller, bus, direction)`.
  */
 export class Controller {
-  props: ControllerProps;
+  readonly props: ControllerProps;
   status: ControllerConnSt;
   info: ControllerInfo;
   /** The modes that the controller reported last. */
@@ -72,9 +72,9 @@ export class Controller {
   fireState: 0 | 1 = 0;
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
+  /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
+  fireOnPending = true;
   lastFireCmdStamp = 0;
-  /** It has restarted, and with that forgotten any evacuation. Whoever tells it again clears this. */
-  hasRestarted = false;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
@@ -130,16 +130,17 @@ export class Controller {
    * so does an evacuation.
    */
   leaveBus(): void {
+    this.fireOnPending = true;
     this.props.idOnBus = null;
     this.status = firstStatus(this.props);
     this.info = { readEventPointer: this.info.readEventPointer };
   }
 
-  /** Takes over the row as it is now. */
+  /** Takes over the row as it is now, into the same object: a long run may hold it. */
   renew(row: ControllerRow): void {
     const { idOnBus, modePeriods, eventQty, utcTimeZone } = this.props;
     const fields = { ...row, idOnBus, inSystem: true, modePeriods, eventQty };
-    this.props = new ControllerProps(fields, this.services.models, utcTimeZone);
+    Object.assign(this.props, new ControllerProps(fields, this.services.models, utcTimeZone));
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
@@ -158,6 +159,7 @@ export class Controller {
   setOfflineState(force = false): void {
     if (this.status === ControllerConnSt.OFFLINE) return;
     this.missedPolls++;
+    this.fireOnPending = true;
     this.error = "";
     if (!force && this.missedPolls <= DEF_OFFLINE_QTY_FORSET) return;
     this.status = ControllerConnSt.OFFLINE;
@@ -193,6 +195,7 @@ export class Controller {
   /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
   setRepairState(errorKey: string, detail: string): void {
     this.status = ControllerConnSt.WAIT_REPAIR;
+    this.fireOnPending = true;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
       this.endRepair();

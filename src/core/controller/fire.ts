@@ -74,10 +74,13 @@ export function handleRestart(controller: Controller): void {
   controller.fireState = 0;
   controller.modes.update({ fireMode: false });
   controller.lastFireCmdStamp = 0;
-  controller.hasRestarted = true;
+  controller.fireOnPending = true;
 }
 
-/** Commands a controller into evacuation until it confirms, or once out of it. */
+/**
+ * Commands a controller into evacuation until it confirms, or once out of it. After each beginning of a fire it has to
+ * acknowledge the command, whatever it has reported before.
+ */
 export function syncFireModeTask(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { props } = controller;
   return attempt(
@@ -85,7 +88,8 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
       const kind = getFireCommandKind(controller);
       if (kind === "DOOR") return ok("Fire mode sync skipped: controller has no mode support");
       const isWanted = Boolean(props.modes.fire);
-      const isDue = isWanted ? controller.fireState !== 1 : controller.fireOffPending;
+      const { fireOffPending, fireOnPending, fireState } = controller;
+      const isDue = isWanted ? fireOnPending || fireState !== 1 : fireOffPending;
       if (!isDue || !timeDiff(Date.now(), controller.lastFireCmdStamp, FIRE_CMD_REPEAT_MS))
         return ok("Fire mode sync: nothing to send");
       return sendFireMode(controller, bus, kind, isWanted);
@@ -122,7 +126,8 @@ async function sendFireMode(
     controller.setErrorState("FIRE_MODE_ERROR_VALUE", details);
     return sent;
   }
-  if (!isOn) controller.fireOffPending = false;
+  if (isOn) controller.fireOnPending = false;
+  else controller.fireOffPending = false;
   controller.setOnlineState();
   return ok("Sync mode done successsfully");
 }

@@ -33,7 +33,7 @@ onBothEngines((database) => {
     await models.Converter.empty();
     reported = [];
     vi.spyOn(log, "report").mockImplementation((...message) => void reported.push(message));
-    vi.spyOn(console, "error").mockImplementation(() => {});
+    vi.spyOn(console, "log").mockImplementation(() => {});
   });
 
   afterEach(async () => {

@@ -40,7 +40,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   try {
     const last = await readLastIndetifierCode(props.idOnBus, flags.isWeigandMode, header, line);
     if (isOk(last)) controller.info.lastReadCode = last.data;
-    else console.error(String(last));
+    else log.fault(SUB_MODULE, last);
     const isComplete = await readNewEvents(controller, bus, pointers.data);
     const counted = await countCards(controller, bus);
     // Until all is read, the next run goes on.
@@ -48,7 +48,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
     return counted;
   } catch (error) {
     const details = `CONTROLLER[${props.serial}], ${error}`;
-    console.error(details);
+    log.fault(SUB_MODULE, details);
     controller.setErrorState("UNEXPTED_ERROR", details);
     return failure("UNEXPTED_ERROR", "Catch error", details);
   }
@@ -126,7 +126,7 @@ async function storeAndCommit(
   props.eventQty += eventList.length;
 
   const written = await writeEventReadPointer(props.idOnBus, bus.header, lastReadAddress, bus.line);
-  if (!isOk(written)) console.error(String(written));
+  if (!isOk(written)) log.fault(SUB_MODULE, written);
   const results = `PTR: [${lastReadAddress}] CTRL: [${written.status}] DB: [OK]`;
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => `${about()} ${results}`);
   return stored;

@@ -199,14 +199,12 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
   const { id, inverseDirection, utcTimeZone } = controller.props;
   const { type, flags, addrInBank, source, epochTime } = record;
   return {
-    ...{
-      cntrlId: id,
-      code,
-      isWeigandMode: controller.info.flags?.isWeigandMode ?? null,
-      addrInBank,
-      type,
-      flags,
-    },
+    cntrlId: id,
+    code,
+    isWeigandMode: controller.info.flags?.isWeigandMode ?? null,
+    addrInBank,
+    type,
+    flags,
     time: epochTime,
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId },
@@ -254,7 +252,15 @@ function rowOf({ cntrlId, type, utcTimeZoneInfo, ...event }: PreparedEvent): New
   const { code, addrInBank, flags, time, direction } = event;
   const { id, rowId } = utcTimeZoneInfo;
   return {
-    ...{ code, addrInBank, flags, time, direction, type: type.name, type_num: type.code },
-    ...{ controller_id: cntrlId, utcTimeZoneId: rowId, gmtOffsetId: id },
+    code,
+    addrInBank,
+    flags,
+    time,
+    direction,
+    type: type.name,
+    type_num: type.code,
+    controller_id: cntrlId,
+    utcTimeZoneId: rowId,
+    gmtOffsetId: id,
   };
 }

@@ -6,7 +6,7 @@ import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { ControllerManager } from "./manager.ts";
 import type { Controller, Passport, ScanRecord } from "./types.ts";
 
-vi.spyOn(console, "error").mockImplementation(() => {});
+vi.spyOn(console, "log").mockImplementation(() => {});
 
 const flags = {
   isDoubleMode: false,

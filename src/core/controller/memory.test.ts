@@ -5,7 +5,7 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { answerOf } from "./command.ts";
 import { readMemory, writeMemory } from "./memory.ts";
 
-vi.spyOn(console, "error").mockImplementation(() => {});
+vi.spyOn(console, "log").mockImplementation(() => {});
 
 test("asks for a place and finds the bytes behind the echo", async () => {
   const line = lineAnswering("1E0564");

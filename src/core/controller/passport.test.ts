@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from "vitest";
 import { isOk } from "../../utils/response.ts";
 import { parseControllerInfo } from "./passport.ts";
 
-vi.spyOn(console, "error").mockImplementation(() => {});
+vi.spyOn(console, "log").mockImplementation(() => {});
 
 // The header, serial number 4682, type 25, then its flags, version 3.7 and the two journal pointers.
 const body = (flags: string, more = "") =>

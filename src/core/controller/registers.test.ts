@@ -5,7 +5,7 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import * as registers from "./registers.ts";
 import type { Line } from "./types.ts";
 
-vi.spyOn(console, "error").mockImplementation(() => {});
+vi.spyOn(console, "log").mockImplementation(() => {});
 
 describe("at a simulated site", () => {
   let site: Site;

@@ -3,6 +3,7 @@
  * nothing, leave flags and queues as they are and say so, and the stores never have anything to do.
  */
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import type { SyncOrigin } from "./cardWork.ts";
 import { log } from "./log.ts";
 import type { Bus, Controller, ZoneDescription } from "./types.ts";
 
@@ -36,12 +37,6 @@ export interface ImportOptions {
 /** Reads cards and journal back into our tables. */
 export const importAllData: (controller: Controller, bus: Bus, options: ImportOptions) => ReturnType<Run> =
   notReady;
-
-/** Who asked for a write of all cards. */
-export interface SyncOrigin {
-  mode: string;
-  user: string;
-}
 
 /** Asks for a write of all cards: of the given ones, or of those that were given last. */
 export const invokeSyncIdentifiers: (

@@ -55,6 +55,21 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
 };
 
+/** Tells a controller of the fire that has restarted during it, or was away. */
+export async function remindOfFire(
+  converter: ConvertorClass,
+  controller: Controller,
+  bus: Bus,
+): Promise<void> {
+  const isForgetful = controller.fireOnPending && controller.status === "ONLINE";
+  if (converter.internalMode === ConverteMode.FIRE && isForgetful) await evacuate(converter, controller, bus);
+}
+
+export async function evacuate(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+  await syncFireMode(converter, controller, bus);
+  await openForEvacuation(converter, controller, bus);
+}
+
 async function pullInfo({ props }: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
   const passport = await getControllerInfoOrign(bus, controller.props.idOnBus);
@@ -101,7 +116,8 @@ function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller
 
 /** Controllers without mode support are evacuated by opening their doors, again and again. */
 async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
-  if (getFireCommandKind(controller) === "DOOR") await setDoorState(controller, bus, 1);
+  if (getFireCommandKind(controller) !== "DOOR") return;
+  if (isOk(await setDoorState(controller, bus, 1))) controller.fireOnPending = false;
 }
 
 async function findEndedAccess(converter: ConvertorClass, controller: Controller): Promise<void> {

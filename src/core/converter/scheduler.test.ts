@@ -53,14 +53,16 @@ test("a new mode comes before the round, and begins again when it was cut short"
   scheduler.spread("FIRE");
   expect(scheduler.pace).toBe("over");
   expect(take(scheduler, 2, "FIRE")).toEqual(["SYNC_CONTROLLER_FIRE_MODE", "FIRE_MODE_ACTION"]);
-  scheduler.cutShort();
-  expect(scheduler.next("FIRE")).toBe("FIRE_MODE_ACTION");
+  scheduler.connect("FIRE");
+  expect(take(scheduler, 2, "FIRE")).toEqual(["SYNC_CONTROLLER_FIRE_MODE", "FIRE_MODE_ACTION"]);
+  expect(scheduler.next("FIRE")).toBe("SYNC_CONTROLLER_GENERIC_INFO");
   expect(scheduler.pace).toBe("urgent");
   expect(scheduler.next("FIRE")).toBe("SYNC_CONTROLLER_EVENTS");
   expect(scheduler.pace).toBe("patient");
 
+  scheduler.connect("FIRE");
   scheduler.spread("NORMAL");
-  expect(scheduler.next("NORMAL")).toBe("SYNC_CONTROLLER_FIRE_MODE");
+  expect(take(scheduler, 2)).toEqual(["SYNC_CONTROLLER_FIRE_MODE", "SYNC_CONTROLLER_GENERIC_INFO"]);
   expect(scheduler.next("NORMAL")).toBe("SYNC_CONTROLLER_EVENTS");
 });
 

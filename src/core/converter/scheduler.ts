@@ -35,6 +35,9 @@ const listControllerAction: readonly PollStep[] = [
 /** What brings evacuation to every door of a bus, whatever its controller knows. */
 const evacuation: readonly PollStep[] = ["SYNC_CONTROLLER_FIRE_MODE", "FIRE_MODE_ACTION"];
 
+/** Until the clocks are known, nobody can tell whether a fire that the journals tell of is a new one. */
+const clocks: PollStep = "SYNC_CONTROLLER_GENERIC_INFO";
+
 /** How long a door that has missed its command, or has shut again, waits for the next one during a fire. */
 const EVACUATION_REPEAT_MS = 10_000;
 
@@ -47,8 +50,12 @@ export class Scheduler {
     listControllerAction.filter((step) => step !== "PULL_CONTROLLER_INFO").map((step) => [step, 0]),
   );
   private round: PollStep[] = [];
-  /** What brings a new mode to every door. Each stays here until it has reached the last one. */
+  /** What goes to every door without any pause. Each stays here until it has reached the last one. */
   private urgent: PollStep[] = [];
+
+  get isEvacuating(): boolean {
+    return this.pace === "urgent" && this.urgent[0] !== clocks;
+  }
 
   next(mode: ConverteMode): PollStep {
     if (this.pace === "urgent") this.urgent.shift();
@@ -63,14 +70,23 @@ export class Scheduler {
     return step;
   }
 
-  cutShort(): void {
-    this.pace = "over";
+  /** On a new connection, nothing but an evacuation comes before the clocks. */
+  connect(mode: ConverteMode): void {
+    this.hurry([...(mode === ConverteMode.FIRE ? evacuation : []), clocks]);
   }
 
   /** Sends a new mode ahead of all other work: in the round, the last door of a full bus would wait for minutes. */
   spread(mode: ConverteMode): void {
-    this.urgent = mode === ConverteMode.FIRE ? [...evacuation] : ["SYNC_CONTROLLER_FIRE_MODE"];
-    this.cutShort();
+    const isInterrupted = this.urgent.includes(clocks);
+    this.hurry([
+      ...(mode === ConverteMode.FIRE ? evacuation : ["SYNC_CONTROLLER_FIRE_MODE" as const]),
+      ...(isInterrupted ? [clocks] : []),
+    ]);
+  }
+
+  private hurry(steps: PollStep[]): void {
+    this.urgent = steps;
+    this.pace = "over";
   }
 
   /** A step that isn't due yet gives its turn to the journals. */

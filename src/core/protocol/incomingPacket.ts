@@ -71,7 +71,7 @@ function parseIncomingData(reply: Uint8Array | null | undefined): Uint8Array | n
   const packed = reply.subarray(1, -1);
   if (packed.length % 5 !== 0) logger.warn(() => messageLine("UNPACK_GENERIC_PACKET_WARN"));
   const body = bodyOfFrame(reply);
-  if (body && process.env.DUMP_OTGOING_PACKET !== undefined) console.log(`<-[${toHexString(body, ",")}]`);
+  if (body && process.env.DUMP_OTGOING_PACKET !== undefined) logger.info(`<-[${toHexString(body, ",")}]`);
   return body;
 }
 

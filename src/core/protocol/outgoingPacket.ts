@@ -1,5 +1,6 @@
 import { toHexString } from "../helpers.ts";
 import { TERMINATOR } from "./commands.ts";
+import { logger } from "./log.ts";
 import {
   isReordered,
   packRequest,
@@ -60,14 +61,14 @@ function fillVantelGenericPacket(cmd: number, dataPack?: OutgoingDataPack): Uint
   if (!dataPack.payload) throw new Error("Null payload");
   const body = layOut(cmd, dataPack);
   body[0] = -body.reduce((sum, byte) => sum + byte, 0);
-  if (process.env.DUMP_OTGOING_PACKET !== undefined) console.log(`->[${toHexString(body, ",")}]`);
+  if (process.env.DUMP_OTGOING_PACKET !== undefined) logger.info(`->[${toHexString(body, ",")}]`);
   return Uint8Array.of(cmd, ...packRequest(body), TERMINATOR);
 }
 
 function layOut(cmd: number, { headerByte, id, opCode, addr, payload }: OutgoingDataPack): Uint8Array {
   const fields = [0, 0, headerByte, id, opCode, addr, ...Array.from(payload)];
   if (isReordered(cmd) && fields.length < REORDERED_LENGTH) {
-    console.error("Invalid size after change byte");
+    logger.error("Invalid size after change byte");
     while (fields.length < REORDERED_LENGTH) fields.push(0);
   }
   fields[1] = fields.length;

@@ -4,7 +4,6 @@ export const DEFAULT_OFFSET = 0;
 export const DEFAULT_LIMIT = 10;
 
 export const REPORT_TYPE = { TIMESHEET: "timesheet", MOVEMENT: "movement", TRAFFIC: "traffic" } as const;
-export type ReportType = (typeof REPORT_TYPE)[keyof typeof REPORT_TYPE];
 
 /** How a timesheet prices the time worked. */
 export const RATE_TYPE = {

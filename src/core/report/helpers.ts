@@ -6,7 +6,6 @@ import { groupBy } from "../../utils/groupBy.ts";
  */
 
 export const MILLISECONDS_IN_SECOND = 1000;
-export const MILLISECONDS_IN_HOUR = 3_600_000;
 export const MILLISECONDS_IN_DAY = 86_400_000;
 
 export function createDayKey(doorTime: number): number {

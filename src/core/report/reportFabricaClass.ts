@@ -1,5 +1,4 @@
-import { attempt, type BasicResponse, ok, unwrap } from "../../utils/response.ts";
-import { ModuleLog } from "../moduleLog.ts";
+import { type BasicResponse, unwrap } from "../../utils/response.ts";
 import type { REPORT_TYPE } from "./generalType.ts";
 import type { ReportLanguage } from "./reportLanguage.ts";
 import { TimesheetWrapperClass } from "./timesheet/timesheetWrapperClass.ts";
@@ -15,18 +14,10 @@ export interface ReportForms {
   toExcel(language: ReportLanguage): Promise<string>;
 }
 
-const log = new ModuleLog("REPORT_FABRICA_CLASS");
-
-/** The one entry to the reports. */
+/** Makes the report that is asked for. */
 export class ReportFabricaClass {
   /** It throws the result of a report that fails. */
-  async initFlowFunc(request: ReportRequest): Promise<ReportForms> {
-    const made = await attempt(async () => ok("Report is ready", await computed(request)));
-    log.outcome("INIT", made, "report");
-    return unwrap(made);
+  async initFlowFunc({ prms }: ReportRequest): Promise<ReportForms> {
+    return new TimesheetWrapperClass(unwrap(await new TimesheetClass().make(prms)));
   }
-}
-
-async function computed({ prms }: ReportRequest): Promise<ReportForms> {
-  return new TimesheetWrapperClass(unwrap(await new TimesheetClass().make(prms)));
 }

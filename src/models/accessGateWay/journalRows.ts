@@ -1,6 +1,8 @@
 import { EventSource, EventSourceNum, EventType, EventTypeColor } from "../../core/vantel_event_info.ts";
 import { Log } from "../../utils/logger.ts";
 import type { AccessGateWayEventRow } from "../accessGateWay.ts";
+import type { ControllerRow } from "../controller.ts";
+import type { EmployeeRow } from "../employee/columns.ts";
 import type { PassPointRow } from "../passPoints.ts";
 import type { Models } from "../registry.ts";
 
@@ -20,8 +22,8 @@ export interface AccessJournalRow {
   employeeFullName: string;
   employeeShortName: string;
   department: string;
-  controller: object;
-  employeeInfo: object;
+  controller: Partial<Pick<ControllerRow, "id" | "name" | "type" | "serial" | "desc">>;
+  employeeInfo: Partial<Pick<EmployeeRow, "description" | "comment" | "personalNumber">>;
 }
 
 type Passage = Pick<

@@ -47,8 +47,11 @@ export function zonePassages(groups: Group[], { zones, passPoints, controllers }
   let recordsTotal = 0;
   for (const { entityId, passPointId, cntrlId, direction, quantity } of groups) {
     const zone = entry(entries, entityId, () => ({
-      ...{ entity: { id: entityId, name: zoneNames.get(entityId) ?? null }, inside: 0, outside: 0 },
-      ...{ passPoints: [], points: new Map() },
+      entity: { id: entityId, name: zoneNames.get(entityId) ?? null },
+      inside: 0,
+      outside: 0,
+      passPoints: [],
+      points: new Map(),
     }));
     const point = entry(
       zone.points,
@@ -59,7 +62,8 @@ export function zonePassages(groups: Group[], { zones, passPoints, controllers }
         return {
           passPoint: { id: passPointId, name: stored?.name ?? null },
           controller: controller ? { name: controller.name, serial: controller.serial } : null,
-          ...{ inside: 0, outside: 0 },
+          inside: 0,
+          outside: 0,
         };
       },
     );

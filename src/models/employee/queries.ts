@@ -41,7 +41,7 @@ interface PickerQuery extends AnyPage {
   whereLike: string;
 }
 
-type ShortRecord = Pick<EmployeeRow, "id" | "fullName" | "state" | "imgDist" | "isGuest">;
+export type ShortRecord = Pick<EmployeeRow, "id" | "fullName" | "state" | "imgDist" | "isGuest">;
 
 /** What searches look through. */
 const textColumns = [

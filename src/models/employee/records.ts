@@ -61,7 +61,9 @@ export async function fullRecords(
     }),
     employee: (employee, { identifiers, parameters, departmentsInfo }) => ({
       ...employee,
-      ...{ identifiers, parameters, departmentsInfo },
+      identifiers,
+      parameters,
+      departmentsInfo,
     }),
   });
 }

@@ -151,7 +151,13 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
       const { id, number, active, isGuest, validFrom, validTo, isActiveInTheZone, modeType } = identifier;
       const owner = owners.get(identifier.employeeId);
       return {
-        ...{ id, number, active, isGuest, validFrom, validTo, isActiveInTheZone },
+        id,
+        number,
+        active,
+        isGuest,
+        validFrom,
+        validTo,
+        isActiveInTheZone,
         employeeFullName: owner?.fullName ?? "",
         avatar: owner?.imgDist ?? "",
         modeType: IdentifierModeFlags.getNameByCode(modeType) ?? modeType,

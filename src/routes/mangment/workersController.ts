@@ -3,6 +3,9 @@ import { isOk } from "../../utils/response.ts";
 import { because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
+/** For pickers. */
+export type { ShortRecord as Person } from "../../models/employee/queries.ts";
+
 export const router = createRouter();
 
 /** Everybody, guests and removed people included, for pickers over past events. */

@@ -3,7 +3,7 @@ import type { Request } from "express";
 import { ReportFabricaClass, type ReportRequest } from "../../core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../../core/report/reportLanguage.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
-import { attempt, isOk, ok } from "../../utils/response.ts";
+import { attempt, failure, isOk, ok } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
@@ -14,6 +14,11 @@ export interface ReportKeys {
   ERROR_INVALID_PARAMETER: MessageKey;
   ERROR_NOT_FOUND: MessageKey;
   UNEXPTED_ERROR: MessageKey;
+}
+
+/** To a request that can't be read. */
+export function refusal(key: MessageKey, text = "Incoming data is invalid"): Answer {
+  return { key, details: because(failure("ERROR_INVALID_PARAMETER", text)) };
 }
 
 /** The report for the screen. */

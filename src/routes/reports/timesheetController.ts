@@ -1,11 +1,10 @@
 import type { Request } from "express";
 import { ModuleLog } from "../../core/moduleLog.ts";
 import { RATE_TYPE, REPORT_TYPE } from "../../core/report/generalType.ts";
-import { failure } from "../../utils/response.ts";
 import { anything, type Field, ids, optional, orNull, recordOf, whole } from "../frame/fields.ts";
-import { type Answer, because, route } from "../frame/route.ts";
+import { type Answer, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
-import { reportAnswer, workbookAnswer } from "./answers.ts";
+import { refusal, reportAnswer, workbookAnswer } from "./answers.ts";
 
 export type { TimesheetReport } from "../../core/report/timesheetClass.ts";
 
@@ -25,9 +24,9 @@ const keys = {
 router.post(
   "/reports/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET", "failures", (request) => {
-    const refusal = refusedAs(keys.ERROR_INVALID_PARAMETER);
-    const { offset, limit } = recordOf(request.body, page, refusal);
-    const { generalRate, ...choices } = choicesOf(request, request.body, refusal);
+    const refused = refusal(keys.ERROR_INVALID_PARAMETER, "Wrong incoming data");
+    const { offset, limit } = recordOf(request.body, page, refused);
+    const { generalRate, ...choices } = choicesOf(request, request.body, refused);
     const prms = {
       ...{ ...choices, offset: offset ?? undefined, limit: limit ?? undefined },
       generalRate: generalRate || undefined,
@@ -40,8 +39,8 @@ router.post(
 router.get(
   "/reports/xlsx/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET_XLSX", "failures", (request) => {
-    const refusal = refusedAs("REPORTS_TIMESHEET_GET_ERROR_INVALID_DATA");
-    const { generalRate, ...choices } = choicesOf(request, request.query, refusal);
+    const refused = refusal("REPORTS_TIMESHEET_GET_ERROR_INVALID_DATA");
+    const { generalRate, ...choices } = choicesOf(request, request.query, refused);
     const prms = { ...choices, offset: "all" as const, generalRate: generalRate?.toFixed(2) };
     const outcomes = { OK: keys.OK, failed: "REPORTS_TIMESHEET_GET_ERROR_EXPORT_DATA" } as const;
     return workbookAnswer(request, { type: REPORT_TYPE.TIMESHEET, prms }, outcomes);
@@ -55,7 +54,7 @@ const page = { offset: optional(orNull(whole)), limit: optional(orNull(whole)) }
 const isTrue = (sent: unknown) => String(sent) === "true";
 const isFalse = (sent: unknown) => String(sent) === "false";
 const chosen: Field<number[] | undefined> = (sent) =>
-  String(sent ?? "null") === "null" ? undefined : ids(sent);
+  ["undefined", "null", "all"].includes(String(sent)) ? undefined : ids(sent);
 
 const choices = {
   zone: (sent: unknown) => (isTrue(sent) || isFalse(sent) ? isTrue(sent) : undefined),
@@ -65,15 +64,15 @@ const choices = {
   includeDelPersons: (sent: unknown) => !isFalse(sent),
   selectedPersons: chosen,
   selectedCntrlrs: chosen,
-  selectedEntitys: (sent: unknown) => (String(sent) === "all" ? undefined : chosen(sent)),
+  selectedEntitys: chosen,
   calendar: chosen,
   rateFlag: anything,
   generalRate: anything,
 };
 
-function choicesOf({ params }: Request, sent: unknown, refusal: Answer) {
-  const { idDepartment, fromDate, toDate } = recordOf(params, place, refusal);
-  const chosen = recordOf(sent, choices, refusal);
+function choicesOf({ params }: Request, sent: unknown, refused: Answer) {
+  const { idDepartment, fromDate, toDate } = recordOf(params, place, refused);
+  const chosen = recordOf(sent, choices, refused);
   return {
     ...{ fromDate, toDate, sDepartmentId: idDepartment },
     includeSubDepartments: chosen.includeSubDepartments,
@@ -101,8 +100,4 @@ function ratesOf(sentFlag: unknown, sentRate: unknown): { rateFlag: number; gene
     rateFlag: isKnown ? rateFlag : RATE_TYPE.DISACTIVE,
     generalRate: isUsable ? generalRate : undefined,
   };
-}
-
-function refusedAs(key: Answer["key"]): Answer {
-  return { key, details: because(failure("ERROR_INVALID_PARAMETER", "Wrong incoming data")) };
 }

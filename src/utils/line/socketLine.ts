@@ -1,6 +1,9 @@
 import type { Socket } from "node:net";
 import { fillNVTpacket, INIT_MODEM_PAYLOAD } from "../../core/vantelProtocol.ts";
+import { Log } from "../logger.ts";
 import { type LineResult, VantelClient, type WriteResult } from "./vantelClient.ts";
+
+const log = new Log("SOCKET_LINE", undefined);
 
 const DEF_RETRY_QTY_AFTER_TIMEOUT = 3;
 
@@ -75,7 +78,7 @@ export abstract class SocketLine extends VantelClient {
   /** The waiting write gets its result first: closing has another one for it. */
   protected lose(result: WriteResult): void {
     if (this.connState !== "CONNECTED" && this.connState !== "CONNECTING")
-      console.warn(`Unknow state! ${this.connState}`);
+      log.warn(`Unknow state! ${this.connState}`);
     this.tmQty = 0;
     this.end(result);
     void this.close();

@@ -1,6 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, statSync, unlinkSync } from "node:fs";
 import { basename, join } from "node:path";
+import { Log } from "../logger.ts";
 import { runtimeDir } from "../runtimeDir.ts";
+
+const log = new Log("PROTOCOL_TRACE", undefined);
 
 const directory = join(runtimeDir(), "logs", "ProtocolTrace");
 const FILE_PREFIX = "trace_";
@@ -32,7 +35,7 @@ export function newFile(clockText: string): string {
     try {
       unlinkSync(join(directory, name));
     } catch (error) {
-      console.error(`[PROTOCOL_TRACE] Не удалось удалить ${name}: ${(error as Error).message}`);
+      log.error(`Не удалось удалить ${name}: ${(error as Error).message}`);
     }
   }
   return join(directory, `${FILE_PREFIX}${clockText.replace(" ", "_").replaceAll(":", "-")}${FILE_EXT}`);

@@ -2,7 +2,10 @@ import { createWriteStream, openSync, type WriteStream } from "node:fs";
 import { basename } from "node:path";
 import { APP_VERSION } from "../../core/global.ts";
 import { positiveInteger } from "../line/vantelClient.ts";
+import { Log } from "../logger.ts";
 import { listFiles, newFile, type TraceFile } from "./files.ts";
+
+const log = new Log("PROTOCOL_TRACE", undefined);
 
 const DEF_MINUTES = 30;
 const MAX_MINUTES = 24 * 60;
@@ -47,7 +50,7 @@ export function start(minutes?: unknown, user = "-"): TraceStatus {
     stopReason: null,
   });
   writeLine(`# START user=[${user}] minutes=[${duration}] app=[${APP_VERSION}]`);
-  console.log(`[PROTOCOL_TRACE] Журнал обмена включён на ${duration} мин: ${path}`);
+  log.info(`Журнал обмена включён на ${duration} мин: ${path}`);
   writeLine(
     '# формат: <время> <линия> -> запрос | <- ответ (+мс) | !! таймаут/ошибка; после "|" - расшифровка заголовка',
   );
@@ -62,7 +65,7 @@ export function stop(reason = "user"): TraceStatus {
   clearTimeout(stopTimer);
   file?.end();
   file = undefined;
-  console.log(`[PROTOCOL_TRACE] Журнал обмена выключен (${reason}): ${trace.fileName}`);
+  log.info(`Журнал обмена выключен (${reason}): ${trace.fileName}`);
   return status();
 }
 
@@ -94,7 +97,7 @@ function append(text: string): void {
 function open(path: string): WriteStream {
   const stream = createWriteStream(path, { fd: openSync(path, "a") });
   stream.on("error", (error) => {
-    console.error(`[PROTOCOL_TRACE] Ошибка записи ${basename(path)}: ${error.message}`);
+    log.error(`Ошибка записи ${basename(path)}: ${error.message}`);
     if (file === stream) stop("write error");
   });
   return stream;

@@ -1,7 +1,6 @@
 import { readCookie, writeCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
-import { clearMarks, markField } from "../../runtime/forms.ts";
-import { LANG_FILE } from "../../runtime/language.ts";
+import { clearMarks, Form } from "../../runtime/forms.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { doorTimeOf } from "../../runtime/time.ts";
 import { DrawPeriodFilter, PeriodFilterIsRealTime } from "../../widgets/periodFilter.ts";
@@ -21,19 +20,20 @@ const fields = ["from-date", "to-date"] as const;
 
 /** Reads the whole filter and lists what passes it. */
 export async function GetParamsForFilter(): Promise<void> {
-  for (const name of fields)
-    markField(dateField(name), dateField(name).value ? undefined : LANG_FILE.field.empty);
-  if (from.time === undefined || to.time === undefined) {
-    ShowMessage("error", "EMPTY_INPUT");
+  const dates = new Form(find(".j-time-events-logs"), { "from-date": from.read, "to-date": to.read }).read();
+  if (!dates) {
+    if (fields.some((name) => !dateField(name).value)) ShowMessage("error", "EMPTY_INPUT");
     return;
   }
-  await GetSystemLog({
-    fromDate: doorTimeOf(from.time),
-    toDate: PeriodFilterIsRealTime() ? undefined : doorTimeOf(to.time),
+  const { "from-date": fromDate = 0, "to-date": toDate } = dates;
+  const filter = {
+    fromDate: doorTimeOf(fromDate),
+    // In real time there is no end.
+    toDate: toDate && doorTimeOf(toDate),
     selectedPersons: restriction(persons),
     selectedEventsTypes: restriction(eventTypes),
-    resetPage: true,
-  });
+  };
+  await GetSystemLog(filter, true);
 }
 
 /** What happens now is listed from a start on; only the past has an end. */

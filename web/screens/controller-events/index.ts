@@ -5,6 +5,7 @@ import { doorTimeOf } from "../../runtime/time.ts";
 import {
   DrawPeriodFilter,
   PeriodFilterDetectKey,
+  PeriodFilterIsRealTime,
   PeriodFilterRestoreDates,
   usePeriodFilter,
 } from "../../widgets/periodFilter.ts";
@@ -27,18 +28,17 @@ document.addEventListener("lang-ready", () => {
   defaultTimeToPage();
   usePeriodFilter({ from, to, GetParamsForFilter });
   PeriodFilterRestoreDates("inputFromDate", "inputToDate");
-  DrawPeriodFilter(PeriodFilterDetectKey());
+  // In real time nothing was restored; and just before midnight, today could be taken for the last 24 hours.
+  DrawPeriodFilter(PeriodFilterIsRealTime() ? undefined : PeriodFilterDetectKey());
   void getEmployees();
   DarwEventsTypes();
   connectControls();
-  // Whatever else was saved, the first page lists everything since the start.
-  void GetSystemLog({ fromDate: doorTimeOf(from.time ?? 0) });
+  // Whatever else was saved, everything since the start is listed. What happens now stands on the first page.
+  void GetSystemLog({ fromDate: doorTimeOf(from.time ?? 0) }, PeriodFilterIsRealTime());
   ScheduleEventsLogUpdate();
 });
 
 function connectControls(): void {
-  // On a small screen the events come before the filter.
-  if (matchMedia("(width < 768px)").matches) find('[data-toggle="card-collapse"]').click();
   find('[name="real-time"]').addEventListener("change", () => void GetEventsInRealTime());
   find(".j-interval-input").addEventListener("input", changeInterval);
   const actions = {

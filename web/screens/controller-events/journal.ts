@@ -1,7 +1,8 @@
+import type { AccessJournalRow } from "../../../src/routes/controllerEvents.ts";
 import { find } from "../../runtime/dom.ts";
-import { LatestAnswer } from "../../runtime/latest.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
-import { type AccessJournalRow, EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
+import { doorTimeOf } from "../../runtime/time.ts";
+import { EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
+import { PeriodFilterFollow } from "../../widgets/periodFilter.ts";
 import { PagedTable } from "../../widgets/table.ts";
 
 const LONGEST_WAIT_MS = 10_000;
@@ -13,12 +14,10 @@ interface Filter {
   /** Missing for all. */
   selectedPersons?: string[];
   selectedEventsTypes?: string[];
-  /** Opens the first page, not the one where the table was left. */
-  resetPage?: boolean;
 }
 
 let table: PagedTable<AccessJournalRow>;
-const openings = new LatestAnswer();
+let filter: Filter = {};
 
 export function drawTable(): void {
   table = new PagedTable(find(".j-events"), {
@@ -30,30 +29,25 @@ export function drawTable(): void {
     order: [0, "desc"],
     length: 100,
     hasSearch: false,
+    isJournal: true,
     refreshButton: find(".j-refresh"),
-    onDraw: ({ offset, limit, recordsTotal }) => ChangeQtyEvent(Number(offset), Number(limit), recordsTotal),
+    onDraw: ({ offset, limit, recordsFiltered }) =>
+      ChangeQtyEvent(Number(offset), Number(limit), recordsFiltered),
   });
 }
 
-/** Lists what passes the filter. All records are counted here once, and not with each page or reload. */
-export async function GetSystemLog({ resetPage, ...filter }: Filter): Promise<void> {
-  const isWanted = openings.open();
-  const recordsTotal = await UpdateRecordsTotal();
-  if (!isWanted()) return;
-  const fields = Object.entries({ ...filter, recordsTotal }).filter(([, value]) => value !== undefined);
-  const query = fields.map(([name, value]) => `${name}=${value}`).join("&");
-  await waitFor(table.open(`controllers/event?${query}`, resetPage));
+/** Lists what passes the filter, from the first page on or from where the table was left. */
+export async function GetSystemLog(chosen: Filter, resetPage: boolean): Promise<void> {
+  filter = chosen;
+  await waitFor(table.open(address(), resetPage));
 }
 
-async function UpdateRecordsTotal(): Promise<number> {
-  const { ok, reply } = await QueryAjax<{ recordsTotal: number }>({
-    url: "controllers/events",
-    method: "GET",
-  });
-  return (ok && reply.data?.recordsTotal) || 0;
+function address(): string {
+  const fields = Object.entries(filter).filter(([, value]) => value !== undefined);
+  return `controllers/event?${fields.map(([name, value]) => `${name}=${value}`).join("&")}`;
 }
 
-/** Tells which of all records are shown. */
+/** Tells which of the listed records are shown. */
 function ChangeQtyEvent(offset: number, length: number, total: number): void {
   find(".j-first-event").textContent = String(Math.min(offset, total) + 1);
   find(".j-last-event").textContent = String(Math.min(offset + length, total));
@@ -61,7 +55,12 @@ function ChangeQtyEvent(offset: number, length: number, total: number): void {
 }
 
 export async function refresh(): Promise<void> {
-  await waitFor(table.reload());
+  const period = PeriodFilterFollow();
+  if (period) {
+    filter.fromDate = doorTimeOf(period.fromDate.getTime());
+    if (period.toDate && filter.toDate) filter.toDate = doorTimeOf(period.toDate.getTime());
+  }
+  await waitFor(table.reload(address()));
 }
 
 let waitsUntil = 0;

@@ -1,3 +1,4 @@
+import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import { readCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -5,12 +6,6 @@ import { QueryAjax } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
 import { EventsTypesForFilterGlobal } from "../../widgets/eventTypes.ts";
 import { Picker } from "../../widgets/picker.ts";
-
-interface Person {
-  id: number;
-  fullName: string | null;
-  imgDist?: string | null;
-}
 
 export let persons: Picker;
 export let eventTypes: Picker;
@@ -22,7 +17,7 @@ export async function getEmployees(): Promise<void> {
     url: "employees/all/short/department/all",
     method: "GET",
   });
-  const everybody = ((ok && reply.data) || []).map(({ id, fullName, imgDist: picture = null }) => {
+  const everybody = ((ok && reply.data) || []).map(({ id, fullName, imgDist: picture }) => {
     const fullText = fullName || "-";
     return { id, text: trunc(fullText), fullText, picture };
   });

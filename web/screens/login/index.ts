@@ -1,42 +1,34 @@
 import "./index.css";
-import { whileBusy } from "../../runtime/busy.ts";
+import { runCommand } from "../../runtime/command.ts";
 import { writeCookie } from "../../runtime/cookies.ts";
-import { checkLangInSystem } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { find } from "../../runtime/dom.ts";
+import { Form, Refusal, type Typed } from "../../runtime/forms.ts";
+import { checkLangInSystem, LANG_FILE } from "../../runtime/language.ts";
+import { pageAfterLogin } from "../../runtime/session.ts";
 import { redirectAuthorizedUserToIndex } from "../../runtime/user.ts";
 
-const START_PAGE = "/index.html";
+/** Blanks are part of a password. */
+const asTyped = (typed: string) => typed || new Refusal(LANG_FILE.field.empty);
+
+const form = new Form(find(".j-login-form"), { login: asTyped, password: asTyped });
 
 void redirectAuthorizedUserToIndex((reply) => {
-  if (reply) location.assign(START_PAGE);
+  if (reply) location.assign(pageAfterLogin());
 });
 
 document.addEventListener("lang-ready", () => {
-  const button = document.querySelector<HTMLElement>("#login-user");
-  button?.addEventListener("click", () => void whileBusy(button, LoginUser));
-  document.querySelector<HTMLElement>("#login")?.focus();
-  document.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter") return;
-    event.preventDefault();
-    button?.click();
-  });
+  form.onSubmit(LoginUser);
+  form.field("login").focus();
 });
 
-async function LoginUser(): Promise<void> {
-  const { ok, reply } = await QueryAjax<{ lang: string | null }>({
-    url: "login",
-    method: "POST",
-    data: { login: typed("login"), password: typed("password") },
-  });
-  if (!ok) return;
+async function LoginUser(data: Typed<typeof form>, button: HTMLElement): Promise<void> {
+  const request = { url: "login", method: "POST", data } as const;
+  const reply = await runCommand<{ lang: string | null }>({ ...request, button, message: null });
+  if (!reply) return;
   const lang = reply.data?.lang;
   if (lang) {
     checkLangInSystem(lang);
     writeCookie("lang", lang);
   }
-  location.assign(START_PAGE);
-}
-
-function typed(field: string): string | undefined {
-  return document.querySelector<HTMLInputElement>(`.j-login-form [name="${field}"]`)?.value;
+  location.assign(pageAfterLogin());
 }

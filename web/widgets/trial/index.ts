@@ -1,14 +1,14 @@
 /* A page that only the tests build: it tries what no page of the system uses yet. */
 import { render } from "lit-html";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { ChangeMaskIdentifierInput, drowIdentifierCart } from "../cardDisplay.ts";
-import { DateTimePicker, TimePicker } from "../datePicker.ts";
+import { drowIdentifierCart } from "../cardDisplay.ts";
 import { Picker } from "../picker.ts";
 import { createTree, createTreeOption } from "../treeLists.ts";
 import { TreePicker } from "../treePicker.ts";
 import { createTreeObject } from "../trees.ts";
 import { askForWord } from "../typedConfirmation.ts";
 import { ApplyObjectListRows, FitSelectOptionsText } from "../zoneList.ts";
+import { drawEntry } from "./entry.ts";
 
 const zones = () => [
   { id: 1, name: "Office" },
@@ -34,11 +34,8 @@ document.addEventListener("lang-ready", () => {
   const tree = find("#tree");
   tree.replaceWith(createTree(0, objectTree, tree) ?? "");
 
-  ChangeMaskIdentifierInput(find("#card"), "EM_MARINE");
+  drawEntry(find("#entry"));
   render([drowIdentifierCart("0A1B2C"), drowIdentifierCart(null)], find("#cards"));
-
-  new DateTimePicker(find("#moment"), { latest: Date.now }).time = new Date(2025, 2, 12, 10, 30).getTime();
-  new TimePicker(find("#time"));
 
   const dialog = find<HTMLDialogElement>("#removal");
   find("#remove").addEventListener("click", () => {

@@ -44,6 +44,9 @@ export interface TimesheetRequest extends Scope, Choices {
 /** Reports are worked out day by day: one over all time would stop the server. */
 const LONGEST_REPORT_IN_DAYS = 3660;
 
+/** The people of one reply, which is made into text in one go. */
+const LONGEST_PAGE = 1000;
+
 /** The furthest that a date can be from 1970. */
 const LATEST_DATE = 100_000_000 * MILLISECONDS_IN_DAY;
 
@@ -66,6 +69,10 @@ export function checkedRequest(params: TimesheetParams): TimesheetRequest {
     rateFlag: RATE_TYPE.DISACTIVE,
     ...choices,
     ...{ fromDate, toDate, sDepartmentId, workZoneFlag, calendar },
-    page: offset === "all" ? undefined : { offset: Math.max(offset, 0), limit: Math.max(limit, 0) },
+    page: offset === "all" ? undefined : pageOf(offset, limit),
   };
+}
+
+function pageOf(offset: number, limit: number): { offset: number; limit: number } {
+  return { offset: Math.max(offset, 0), limit: Math.min(Math.max(limit, 0), LONGEST_PAGE) };
 }

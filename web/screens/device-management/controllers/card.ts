@@ -1,5 +1,6 @@
 import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
+import type { ControllerParameters } from "../../../../src/routes/controllerSettings.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
@@ -17,13 +18,7 @@ import { OpenTheDoor } from "./doors.ts";
 import { controllers, RefreshController } from "./list.ts";
 import { allowSavingModeZones, ClearingModeZonesController, loadModeZones } from "./modeZones.ts";
 import { type ControllerRecord, isReady, tintOf } from "./record.ts";
-import {
-  type ControllerParameters,
-  hasFreshLockTimes,
-  settingsFields,
-  settingsForm,
-  settingsOf,
-} from "./settings.ts";
+import { hasFreshLockTimes, settingsFields, settingsForm, settingsOf } from "./settings.ts";
 
 /** Reading the lock times waits for its turn on the bus. */
 const OPENING_TIMEOUT_MS = 15_000;
@@ -63,13 +58,13 @@ export function startCard(): void {
 async function GetControllerInfo(controller: ControllerRecord, opener: HTMLElement): Promise<void> {
   const isOpen = openings.open();
   ClearingModeZonesController();
-  void loadModeZones(controller.id, isOpen).then(draw);
   const parameters = await whileBusy(opener, () => ask(controller.id));
   if (!parameters || !isOpen()) return;
   card = { isOpen, controller, parameters, now: parameters, opener };
   box.dataset.controllerId = String(controller.id);
   draw();
   showView("card");
+  if (parameters.subFlags?.hasBlockMode) void loadModeZones(controller.id, isOpen).then(draw);
   find(".j-card-back", box).focus();
 }
 
@@ -97,7 +92,7 @@ async function readLockTimes(opened: Card): Promise<void> {
   opened.isReadingLockTimes = false;
   if (!fresh || !hasFreshLockTimes(fresh)) return;
   const { lockTimeParams } = fresh;
-  opened.parameters = { ...opened.parameters, lockTimeParams, lockTimeParamsStale: false };
+  opened.parameters = { ...opened.parameters, lockTimeParams, lockTimeParamsStale: undefined };
   draw();
 }
 

@@ -11,19 +11,27 @@ export function controllerColumns(): Column<ControllerRecord>[] {
   const { converter, name, cards, state, options, controllers } = LANG_FILE;
   return [
     { name: "converterName", title: converter, class: "cell-converter", cell: converterCell },
-    { name: "serial", title: controllers.serial, class: "cell-serial", cell: serialCell },
+    { name: "serial", title: controllers.serial, width: 7, class: "cell-serial", cell: serialCell },
     { name: "controllerName", title: name, class: "cell-name", cell: nameCell },
-    { name: "identifier", title: cards, class: "cell-cards", cell: cardsCell },
+    { name: "identifier", title: cards, width: 8.75, class: "cell-cards", cell: cardsCell },
     { name: "status", title: state, class: "cell-state", cell: stateCell },
-    { name: "active", title: controllers.activate, class: "cell-switch", cell: switchCell },
+    { name: "active", title: controllers.activate, width: 5, class: "cell-switch", cell: switchCell },
     {
       name: "door",
       title: controllers.doors,
       isSortable: false,
+      width: 6.5,
       class: "cell-doors j-btn-open-door",
       cell: doorButtons,
     },
-    { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
+    {
+      name: "options",
+      title: options,
+      isSortable: false,
+      width: 12.5,
+      class: "cell-options",
+      cell: optionButtons,
+    },
   ];
 }
 
@@ -79,7 +87,7 @@ function cardsCell({ cardsQty, cardsMemorySize }: ControllerRecord) {
   `;
 }
 
-function stateCell({ status = "", busy, errorMsg, time }: ControllerRecord) {
+function stateCell({ status, busy, errorMsg, time }: ControllerRecord) {
   const busyText = GetControllerBusyText(busy);
   const text = textUnder(LANG_FILE.controllerStatus, status) ?? status;
   return html`

@@ -1,6 +1,7 @@
 import { runCommand } from "../../../runtime/command.ts";
 import { FIRE_MODE_LOCK } from "../../../runtime/fireMode.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
+import { trunc } from "../../../runtime/text.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
 
@@ -15,7 +16,7 @@ export function startDoors(): void {
 }
 
 export async function OpenTheDoor(
-  { id, converter }: ControllerRecord,
+  { id, converter, name, serial }: ControllerRecord,
   button: HTMLButtonElement,
 ): Promise<void> {
   // During an evacuation the door stands open, and a command would take it out of that.
@@ -30,5 +31,7 @@ export async function OpenTheDoor(
     timeout: TIMEOUT_MS,
     button,
     message: OPENED,
+    // Who has hit the wrong row sees it at once.
+    about: trunc(name || `s/n: ${serial}`),
   });
 }

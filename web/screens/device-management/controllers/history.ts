@@ -1,3 +1,4 @@
+import type { StoredEvent } from "../../../../src/routes/controllerEvents.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
@@ -7,15 +8,6 @@ import { PagedTable } from "../../../widgets/table.ts";
 import { openings, showView } from "../page.ts";
 import { controllers } from "./list.ts";
 import type { ControllerRecord } from "./record.ts";
-
-/** An event as it was read out of the controller. */
-interface StoredEvent {
-  id: number;
-  time: number;
-  type: string;
-  direction: number;
-  code: string;
-}
 
 interface History {
   controllerId: number;

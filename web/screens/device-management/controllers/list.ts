@@ -9,9 +9,10 @@ import { type ControllerRecord, tintOf } from "./record.ts";
 
 const NAME_COLUMN = 2;
 
-export const controllers = new LiveTable<ControllerRecord>(find(".j-controllers-list"), {
-  isActive: () => interviewControllersActive,
-});
+export const controllers = new LiveTable<ControllerRecord>(
+  find(".j-controllers-list"),
+  () => interviewControllersActive,
+);
 
 controllers.onClick("j-switch-state", EditStateController);
 controllers.onClick("j-del-conv-or-cont", ({ id, converter, type, name }) =>
@@ -33,8 +34,8 @@ export function GetControllers(converterId?: number): void {
     name: "controllers",
     columns: controllerColumns(),
     order: [NAME_COLUMN, "asc"],
-    // Those that were only found on a bus have numbers that are their converter's own.
-    key: ({ id, converter }) => `${converter.id}:${id}`,
+    // A controller that comes into the system keeps its row, but not its number.
+    key: ({ id, serial, converter }) => serial || `${converter.id}:${id}`,
     row: (controller) => ({ id: controller.id, class: tintOf(controller) }),
     emptyText: LANG_FILE.controllers.empty,
   });

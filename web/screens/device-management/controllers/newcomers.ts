@@ -1,3 +1,4 @@
+import type { AddedController } from "../../../../src/routes/converterControllers.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import { type Opening, openingOf } from "../../../runtime/dialogs.ts";
@@ -16,15 +17,8 @@ export function startNewcomers(): void {
   controllers.onClick("j-btn-replace", OpenModalReplaceController);
 }
 
-interface Added {
-  id: number;
-  serial: string | null;
-  type: string | null;
-  offerMaintenance: boolean;
-}
-
 async function AddController(controller: ControllerRecord, button: HTMLElement): Promise<void> {
-  const reply = await runCommand<Added>({
+  const reply = await runCommand<AddedController>({
     url: `converter/${controller.converter.id}/controller`,
     method: "POST",
     data: controller,

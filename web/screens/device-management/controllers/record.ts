@@ -1,48 +1,12 @@
+import type { ListedController } from "../../../../src/routes/devices/listedController.ts";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
 
-export interface Busy {
-  operation?: string;
-  progress?: number;
-  total?: number;
-}
+type Read = "flags" | "subFlags";
 
-export interface Modes {
-  blockMode?: { code?: number | null; name?: string };
-  fireMode?: boolean | number | null;
-  securMode?: boolean | number | null;
-  doorState?: number;
-  doorBlock?: number;
-  lockState?: number;
-}
+/** One that was only found on a bus isn't in the system. What has to be read first may be missing. */
+export type ControllerRecord = Omit<ListedController, Read> & Partial<Pick<ListedController, Read>>;
 
-/** A controller as the server lists it. One that was only found on a bus isn't in the system. */
-export interface ControllerRecord {
-  id: number;
-  converter: {
-    id: number;
-    name: string | null;
-    desc: string | null;
-    type?: string | null;
-    serial?: string | null;
-  };
-  type: string | null;
-  /** Both are empty or missing until the controller has been read. */
-  flags?: { isWeigandMode?: boolean };
-  subFlags?: { hasExtendedRequest?: boolean; hasBlockMode?: boolean };
-  name?: string;
-  desc: string | null;
-  serial: string | number | null;
-  status: string;
-  state: "ACTIVE" | "DISACTIVE";
-  busy: Busy | null;
-  inSystem: boolean;
-  firmwareVersion?: string | null;
-  time: { stamp: number } | null;
-  cardsQty: number | "-" | null;
-  cardsMemorySize?: number | null;
-  errorMsg?: string | null;
-  modes?: Modes | null;
-}
+type Busy = ControllerRecord["busy"];
 
 const tints: Record<string, string> = {
   ONLINE: "tr-success",
@@ -58,7 +22,7 @@ export function tintOf(controller: ControllerRecord): string {
 }
 
 /** The long operation that a controller is busy with, and how far it has come; empty when there is none. */
-export function GetControllerBusyText(busy: Busy | null | undefined): string {
+export function GetControllerBusyText(busy: Busy | undefined): string {
   if (!busy?.operation) return "";
   const { operation, progress = 0, total = 0 } = busy;
   const name = textUnder(LANG_FILE.controllerBusy, operation) || operation;

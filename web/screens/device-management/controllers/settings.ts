@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import type { ControllerParameters } from "../../../../src/routes/controllerSettings.ts";
 import { find } from "../../../runtime/dom.ts";
 import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
@@ -12,8 +13,7 @@ import { type ControllerRecord, GetControllerBusyText } from "./record.ts";
 
 const DEFAULT_ZONE = 1;
 
-/** Seconds, with one decimal. */
-type LockTimes = Record<"lockOpenTime" | "waitForOpenTime" | "waitForLoseTime", number>;
+type LockTime = keyof NonNullable<ControllerParameters["lockTimeParams"]>;
 
 const statusLooks: Record<string, string> = {
   ONLINE: "is-good",
@@ -23,20 +23,6 @@ const statusLooks: Record<string, string> = {
   ERROR: "is-bad",
 };
 const stateLooks: Record<string, string> = { ACTIVE: "is-good", DISACTIVE: "is-bad" };
-
-/** What the server tells of one controller. */
-export interface ControllerParameters extends ControllerRecord {
-  lastConnected?: number;
-  eventMemorySize?: number | null;
-  eventQty?: number | null;
-  isInverseDirection?: boolean | null;
-  /** The controller keeps the time of the system rather than that of a zone of its own. */
-  activeGeneralTime?: boolean | number | null;
-  utcTimeZoneId?: number | null;
-  lockTimeParams?: LockTimes;
-  /** The lock times are those of an earlier reading. */
-  lockTimeParamsStale?: boolean;
-}
 
 /** Only times that the controller has just told may be written back into it. */
 export function hasFreshLockTimes({ lockTimeParams, lockTimeParamsStale }: ControllerParameters): boolean {
@@ -50,7 +36,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { subFlags, modes, time, lockTimeParams } = parameters;
   const areTimesFresh = hasFreshLockTimes(parameters);
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
-  const lockTimeField = (label: string, key: keyof LockTimes) =>
+  const lockTimeField = (label: string, key: LockTime) =>
     field(
       label,
       html`
@@ -70,7 +56,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${field(name, html`<input class="form-control" name="name" autocomplete="off" .value=${parameters.name ?? ""} />`)}
     ${fact(controllers.numControllers, parameters.serial)}
     ${fact(status, statusBadge(now))}
-    ${fact(state, badge(stateLooks[now.state], now.state))}
+    ${fact(state, badge(stateLooks[now.state ?? ""], now.state ?? ""))}
     ${fact(controllers.cardCapacity, amount(cardsMemorySize, cardsQty))}
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
     ${fact(controllers.versionProgram, firmwareVersion ? `v${firmwareVersion}` : "")}

@@ -8,7 +8,7 @@ export function converterColumns(): Column<ConverterRecord>[] {
   const { name, line, state, options, firmwareVersion, client, converters } = LANG_FILE;
   const modes = LANG_FILE.converterModeNum;
   return [
-    { name: "id", title: "#", class: "cell-id", cell: ({ id }) => id },
+    { name: "id", title: "#", width: 4, class: "cell-id", cell: ({ id }) => id },
     {
       name: "name",
       title: name,
@@ -56,10 +56,18 @@ export function converterColumns(): Column<ConverterRecord>[] {
     {
       name: "active",
       title: converters.activate,
+      width: 5,
       class: "cell-switch",
       cell: ({ inSystem, state }) => (inSystem ? activeSwitch(converters.activate, state) : nothing),
     },
-    { name: "options", title: options, isSortable: false, class: "cell-options", cell: optionButtons },
+    {
+      name: "options",
+      title: options,
+      isSortable: false,
+      width: 12.5,
+      class: "cell-options",
+      cell: optionButtons,
+    },
   ];
 }
 

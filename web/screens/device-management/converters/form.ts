@@ -16,9 +16,10 @@ const TIMEOUT_MS = 25_000;
 
 type Line = ConverterRecord["line"];
 
-interface SentConverter extends Partial<Omit<ConverterRecord, "line">> {
+interface SentConverter extends Partial<Omit<ConverterRecord, "line" | "info">> {
+  info: Partial<ConverterRecord["info"]>;
   repeated?: boolean;
-  line: Omit<Line, "port"> & { port?: number | string | null; authorizationKey?: string };
+  line: Partial<Omit<Line, "port">> & { port?: number | string; authorizationKey?: string };
 }
 
 const dialog = find<HTMLDialogElement>("#add-converter");

@@ -7,10 +7,10 @@ import { interviewConvertersActive } from "../page.ts";
 import { converterColumns } from "./columns.ts";
 import { type ConverterRecord, tintOf } from "./record.ts";
 
-export const converters = new LiveTable<ConverterRecord>(find(".j-converters-list"), {
-  isActive: () => interviewConvertersActive,
-  stopsOnFailure: true,
-});
+export const converters = new LiveTable<ConverterRecord>(
+  find(".j-converters-list"),
+  () => interviewConvertersActive,
+);
 
 converters.onClick("j-switch-state", EditStateConverter);
 converters.onClick("j-del-conv-or-cont", ({ id, info, name }) =>

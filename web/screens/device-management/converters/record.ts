@@ -1,30 +1,7 @@
-/** A converter as the server lists it. One that was only found on a line isn't in the system. */
-export interface ConverterRecord {
-  id: number;
-  name: string | null;
-  desc: string | null;
-  inSystem: boolean;
-  line: {
-    type?: "TCP" | "PROXY" | "SERIAL" | "SERVER";
-    /** The path of the port on a SERIAL line. */
-    address?: string | null;
-    /** The speed on a SERIAL line. */
-    port?: number | null;
-    /** The address of the peer on the line. */
-    client?: string | null;
-    authKeySet?: boolean;
-  };
-  info: {
-    type?: string | null;
-    serial?: string | number | null;
-    firmwareVersion?: string | null;
-    mode?: string | null;
-  };
-  props: { usbSerial?: string | null };
-  status?: string | null;
-  state: "ACTIVE" | "DISACTIVE";
-  controllerQty: number;
-}
+import type { ListedConverter } from "../../../../src/routes/converters.ts";
+
+/** One that was only found on a line isn't in the system. */
+export type ConverterRecord = ListedConverter;
 
 /** How the row of a converter in the system is tinted. */
 const tints: Record<string, string> = {

@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { REPORT_TYPE } from "../src/core/report/generalType.ts";
+import { ReportFabricaClass } from "../src/core/report/reportFabricaClass.ts";
+import { ReportLanguage } from "../src/core/report/reportLanguage.ts";
+import { openModels } from "../src/models/database/open.ts";
+import { models } from "../src/models/index.ts";
+import type { Models } from "../src/models/registry.ts";
+import { runtimeDir } from "../src/utils/runtimeDir.ts";
+import { type Figure, median } from "./figure.ts";
+import { fillSite, fillWorkdays } from "./support/site.ts";
+import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
+
+const month = { fromDate: 0, toDate: 31 * 86_400_000 - 1 };
+
+const english = new ReportLanguage(new Map(), "en");
+
+/** The timesheet of everybody, with lunches and pay. */
+function timesheet() {
+  const choices = { sDepartmentId: 0, workZoneFlag: false, lunchTimeFlag: true, offset: "all" as const };
+  const prms = { ...month, ...choices, rateFlag: 1, generalRate: 19.99 };
+  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TIMESHEET, prms });
+}
+
+async function timesheetWorkbook(): Promise<void> {
+  const path = await (await timesheet()).toExcel(english);
+  rmSync(join(runtimeDir(), path));
+}
+
+/** Accountants ask for a month of everybody, while the same process polls the doors. */
+export default async function measure(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
+  const open = async (people: number) => {
+    const opened = await openModels({ dialect: "sqlite", storage: join(folder, `${people}.sqlite`) });
+    await fillSite(opened, people);
+    await fillWorkdays(opened);
+    return opened;
+  };
+  const few = await open(1000);
+  const many = await open(10_000);
+  const timeIn = (site: Models, task: () => Promise<unknown>) => {
+    Object.assign(models, site);
+    return timeOf(task);
+  };
+  const readPasses = () => models.AccessGateWayEvent.getEventByWorker(month.fromDate, month.toDate);
+  try {
+    const times = { reading: [] as number[], few: [] as number[], many: [] as number[] };
+    for (let round = 0; round < 5; round++) {
+      times.reading.push(await timeIn(few, readPasses));
+      times.few.push(await timeIn(few, timesheet));
+      times.many.push(await timeIn(many, timesheet));
+    }
+    Object.assign(models, few);
+    const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
+    return [
+      {
+        name: "a month of 1,000 people",
+        value: median(times.few) / median(times.reading),
+        ...{ limit: 3, unit: "times reading their passes" },
+      },
+      {
+        name: "a month of 10,000 people",
+        value: median(times.many) / median(times.few),
+        ...{ limit: 12, unit: "times that of 1,000" },
+      },
+      ...[
+        { name: "a timesheet", value: await held(timesheet), limit: 50, unit: "ms without a pause" },
+        { name: "its workbook", value: await held(timesheetWorkbook), limit: 50, unit: "ms without a pause" },
+      ],
+    ];
+  } finally {
+    await few.connection.close();
+    await many.connection.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

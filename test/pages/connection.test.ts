@@ -1,0 +1,68 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { Pages, root } from "../support/pages.ts";
+
+let pages: Pages;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  return () => pages.stop();
+});
+
+const DEVICES = "/device-management.html";
+
+const line = (page: Page) => page.locator(".lasting-line");
+
+async function signIn(page: Page): Promise<void> {
+  await page.getByLabel("User name").fill(root.login);
+  await page.getByLabel("Password").fill(root.password);
+  await page.keyboard.press("Enter");
+}
+
+test("a switch of the fire mode that nobody answers is told until somebody has read it", async () => {
+  const page = await pages.open("/index.html", { login: root });
+  await page.route("**/mode", (route) => route.abort("connectionrefused"));
+  await page.clock.install();
+  page.on("dialog", (dialog) => dialog.accept());
+  await page.getByRole("button", { name: "Activate fire regime" }).click();
+  const message = page.locator(".toast-message");
+  await message.waitFor();
+  await page.clock.runFor(60_000);
+  expect(await message.textContent()).toContain("The response time from the server exceeded the limit");
+  await message.getByRole("button", { name: "Close" }).click();
+  expect(await message.count()).toBe(0);
+  await page.context().close();
+});
+
+test("a page outlives a restart of the server, and keeps what was typed", async () => {
+  const idle = await pages.open(DEVICES, { login: root });
+  const editing = await pages.open(DEVICES, { login: root });
+  await editing.getByRole("button", { name: "Add", exact: true }).click();
+  await editing.getByLabel("Address").fill("127.0.0.1");
+  await editing.getByLabel("Port").fill(String(pages.site.port));
+
+  await pages.server.stop();
+  for (const page of [idle, editing])
+    await line(page).filter({ hasText: "No connection to the server since" }).waitFor();
+  await editing.keyboard.press("Enter");
+  await editing.getByText("The response time from the server exceeded the limit").first().waitFor();
+  expect(new URL(idle.url()).pathname).toBe(DEVICES);
+
+  await pages.server.start();
+  // The restart has ended the session.
+  await idle.waitForURL("**/login.html?*");
+  await signIn(idle);
+  await idle.waitForURL(`**${DEVICES}`);
+
+  await line(editing).filter({ hasText: "The session has ended" }).waitFor();
+  const [login] = await Promise.all([
+    editing.waitForEvent("popup"),
+    line(editing).getByRole("link", { name: "Sign in" }).click(),
+  ]);
+  await signIn(login);
+  await login.waitForURL("**/index.html");
+  await editing.getByRole("dialog").getByRole("button", { name: "Add" }).click();
+  await editing.getByText("The converter is successfully added").waitFor();
+  expect(await line(editing).count()).toBe(0);
+  expect(pages.faults).toEqual([]);
+}, 120_000);

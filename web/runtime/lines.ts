@@ -1,0 +1,25 @@
+import { putOnBoard } from "./boards.ts";
+
+/** A line at the foot of the window, for as long as something is amiss. There it moves nothing under a pointer. */
+export class Line {
+  #element?: HTMLElement;
+
+  constructor(private readonly look: "warning" | "error") {}
+
+  get isShown(): boolean {
+    return this.#element !== undefined;
+  }
+
+  show(...content: (Node | string)[]): void {
+    this.hide();
+    this.#element = document.createElement("div");
+    this.#element.className = `lasting-line is-${this.look}`;
+    this.#element.append(...content);
+    putOnBoard("line-board", this.#element);
+  }
+
+  hide(): void {
+    this.#element?.remove();
+    this.#element = undefined;
+  }
+}
