@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-async function start(steps?: CoreStep[], mayServe?: () => Promise<boolean>): Promise<App> {
+async function start(steps?: CoreStep[], mayServe?: boolean): Promise<App> {
   const app = new App(steps);
   onTestFinished(() => models.connection.close());
   await app.run(mayServe);
@@ -72,7 +72,7 @@ test("an access gateway that can't start keeps no other service from it", async 
 
 test("a server that may not serve opens its database and no more", async () => {
   const step = vi.fn();
-  const { express } = await start([step], async () => false);
+  const { express } = await start([step], false);
   expect(await models.Version.get()).toMatchObject({ status: "OK" });
   expect([express, step.mock.calls]).toEqual([undefined, []]);
 });
