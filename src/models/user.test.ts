@@ -163,7 +163,7 @@ onBothEngines((database) => {
     expect(await User.pull({ ...page, whereLike: "hrMan" }, 1)).toMatchObject({
       data: { recordsTotal: 2, recordsFiltered: 1, users: [{ id: ivan.id }] },
     });
-    for (const whereLike of ["$2a$", "x' OR 1=1 --"])
+    for (const whereLike of ["$2a$", "x' OR 1=1 --", "hr\0"])
       expect(await User.pull({ ...page, whereLike }, 1)).toMatchObject({
         status: "ERROR_NOT_FOUND",
         data: [],
