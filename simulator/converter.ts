@@ -107,6 +107,7 @@ export class Converter {
     if (request.command === Command.shortInfo)
       return Buffer.from(`${this.model} S/N:${this.serialText},Mode:${this.mode}\r`);
     if (this.mode !== ADVANCED) return undefined;
+    if (isFrame(request) && this.#listed(request.address)?.absence === "silent") return undefined;
     switch (request.command) {
       case Command.fullInfo:
         return this.#introduce();

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Site, startSite } from "../../simulator/index.ts";
+import { mixedControllers, type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
@@ -49,6 +49,7 @@ onBothEngines((database) => {
     for (const { address, serial, type } of site.controllers)
       await models.Controller.add({ idOnBus: address, serial, type: ControllerTypeNum[type] }, row.id);
     const services = { models, accessGate: new AccessGateWayClass(models) };
+    services.accessGate.isReady = true;
     converter = new ConvertorClass(services, record, undefined, socket);
     if (socket) expect(await converter.assaignClient()).toMatchObject({ data: { serial: "00214" } });
     converter.initConverter({ ...row, inSystem: true });
@@ -142,10 +143,89 @@ onBothEngines((database) => {
     for (const address of [2, 3, 5]) expect(records(address)).toHaveLength(2);
   });
 
+  test("a new fire is told to every door, and so is one that a door may have forgotten", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const evacuations = (address: number) =>
+      records(address).filter((raw) => raw.startsWith("2609") || raw.startsWith("09"));
+    const waitForEvacuation = (count: number, ...addresses: number[]) =>
+      waitUntil(() => {
+        for (const address of addresses) expect(evacuations(address)).toHaveLength(count);
+      }, 5000);
+    converter.setInternalMode("FIRE");
+    await waitForEvacuation(1, 2, 3, 5);
+    await waitUntil(() =>
+      expect([4682, 4683, 4685].map((serial) => door(serial).fireState)).toEqual([1, 1, 1]),
+    );
+    converter.setInternalMode("NORMAL");
+    await waitUntil(() => expect(records(5).at(-1)).toMatch(/^260000/));
+    converter.setInternalMode("FIRE");
+    await waitForEvacuation(2, 2, 3, 5);
+
+    site.controller(3).restart();
+    await waitForEvacuation(3, 3);
+    expect(evacuations(2)).toHaveLength(2);
+  });
+
+  test("the doors that answer don't wait for those that don't", async () => {
+    await site.stop();
+    site = await startSite({ controllers: mixedControllers(12) });
+    await drive();
+    await waitForStatus("ONLINE");
+    const { client } = converter;
+    const healthy = site.controllers.filter(({ address }) => address % 2 === 0);
+    const silent = site.controllers.filter((one) => !healthy.includes(one));
+    const isEvacuated = (one: (typeof healthy)[number]) =>
+      one.status.evacuation || one.events().some(({ raw }) => raw.startsWith("09"));
+    let closings = 0;
+    client?.emitter.on("close", () => closings++);
+    for (const one of silent) one.offline("silent");
+
+    const opened = healthy.map(({ serial }) => openDoor(serial, "in"));
+    for (const { status } of await Promise.all(opened)) expect(status).toBe("OK");
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => expect(healthy.every((one) => isEvacuated(one))).toBe(true), 3000);
+    await waitUntil(() => {
+      for (const { serial } of silent) expect(door(serial).status).toBe("OFFLINE");
+    });
+    const asked = () => site.requests.filter(({ address }) => silent.some((one) => one.address === address));
+    const before = asked().length;
+    await delay(500);
+    expect(asked().length - before).toBeLessThan(3);
+
+    for (const one of silent) one.online();
+    const clock = setInterval(() => skip(10_000), 200);
+    await waitUntil(() => expect(silent.every((one) => isEvacuated(one))).toBe(true));
+    clearInterval(clock);
+    expect(closings).toBe(0);
+  });
+
+  test("a door command that waits never reaches a door that has begun to evacuate by itself", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const finish = await occupyLine();
+    const waiting = openDoor(4682, "in");
+    door(4682).fireState = 1;
+    finish();
+    expect(await waiting).toMatchObject({ status: "ERROR_ACCESS_DENIED", data: { fireLock: true } });
+    expect(records(2)).toEqual([]);
+  });
+
+  test("a line that breaks twice is soon back", async () => {
+    await drive();
+    for (let time = 0; time < 2; time++) {
+      await waitForStatus("ONLINE");
+      await site.offline();
+      await site.online();
+      await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
+      skip(1001);
+    }
+    await waitForStatus("ONLINE");
+  });
+
   test("a long run gives way to everybody else, and goes on where it was over a new connection", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    converter.services.accessGate.isReady = true;
     const cells = Array.from({ length: 200 }, (_, index) => index * 8);
     let isOver = false;
     // On a slow line, where each exchange takes its time.
@@ -325,8 +405,9 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
 
     await converter.reinitClient(await dialIn());
+    const asked = site.requests.length;
     await converter.client?.start();
-    await waitForStatus("OFFLINE");
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(asked + 20));
     skip(4000);
     await waitForStatus("ONLINE");
     expect(await openDoor(4682, "in")).toMatchObject({ status: "OK" });

@@ -14,6 +14,7 @@ import { Polling } from "./converter/polling.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
 import { Reconnection } from "./converter/reconnection.ts";
 import { Scheduler } from "./converter/scheduler.ts";
+import { Silence } from "./converter/silence.ts";
 import { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
 import { isControllerInFire } from "./fireModeLock.ts";
 import { build, type VantelClient } from "./vantelClient.ts";
@@ -64,6 +65,7 @@ export class ConvertorClass {
   readonly modeCheck = new ModeCheck();
   readonly scheduler = new Scheduler();
   readonly queue = new CommandQueue();
+  readonly silence = new Silence();
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
@@ -165,14 +167,6 @@ export class ConvertorClass {
     });
   }
 
-  /** Takes over what a converter that dialled in has told. On a shared line there is no new record of the line. */
-  updateFromServer(line: LineRecord | undefined, info: ConverterDescription): void {
-    this.info = info;
-    if (!line) return;
-    this.line = line;
-    if (this.client) this.client.props = { ...line };
-  }
-
   /** Asks a converter on a new line who it is. */
   async assaignClient(isStarted = false): Promise<BasicResponse<ConverterInfo>> {
     const { client } = this;
@@ -243,8 +237,10 @@ export class ConvertorClass {
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
-      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
-      else this.polling?.end();
+      if (this.props.state === "ACTIVE") {
+        for (const controller of this.controllersManager.listMap.values()) controller.forgetOldFires();
+        this.reconnection.retryNow();
+      } else this.polling?.end();
     }
     return stored;
   }
@@ -312,7 +308,10 @@ export class ConvertorClass {
   private poll(client: VantelClient): void {
     if (!this.polling?.isOn(client)) {
       this.polling?.end();
-      const connection = new Connection(client, () => this.queue.refuseAwaited());
+      const connection = new Connection(client, this.silence, () => {
+        this.queue.refuseAwaited();
+        if (connection.hasAnswered) this.reconnection.lose();
+      });
       this.polling = new Polling(this, connection);
     }
     this.polling.step();

@@ -2,12 +2,14 @@ import { html, nothing, render } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
+import "./pager.css";
 import "./table.css";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { withNumbers } from "../runtime/text.ts";
+import { off } from "./off.ts";
 import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
@@ -346,7 +348,7 @@ export class PagedTable<Row> {
         type="button"
         aria-label=${label}
         aria-current=${to === page ? "page" : nothing}
-        ?disabled=${to < 0 || to >= pages}
+        ${off(to < 0 || to >= pages)}
         @click=${() => void this.#show({ start: to * length })}
       >${content}</button>
     `;

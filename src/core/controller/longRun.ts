@@ -11,7 +11,7 @@
  *   connection was lost goes out again on the next one: send none that must not arrive twice.
  * - Nobody waits for it. Between any two exchanges, and while it is busy with the database, evacuations and operators'
  *   commands go out, and after a second the other doors have their turn. It can be minutes until its own comes again:
- *   what changes meanwhile (`controller.props`, `controller.info`, the fire lock) has to be read anew.
+ *   what may have changed meanwhile (`controller.info`, the fire lock) has to be read anew.
  * - A request that names another address than its controller has by now is refused, and never reaches that other door.
  * - After `setRepairState` the next exchange waits until the controller is polled again.
  * - It ends with its controller's object: the exchange that it waits for never comes back, and nothing behind it runs,

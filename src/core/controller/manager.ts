@@ -24,7 +24,7 @@ export class ControllerManager {
   /** By id. */
   readonly listMap = new Map<number, Controller>();
   private cursor: IterableIterator<Controller> | undefined;
-  /** By the last scan of the bus as it is connected now. */
+  /** By the scans of the bus as it is connected now. */
   private found: readonly ScanRecord[] = [];
   /** Whatever reads the tables and then changes the list waits for its turn. */
   private readonly turns = new Turns();
@@ -81,7 +81,8 @@ export class ControllerManager {
   /** Takes over what a scan has found; passports and addresses before anything is awaited. */
   async syncControllerListByScan(found: readonly ScanRecord[]): Promise<void> {
     this.traceSize("previous");
-    this.found = found;
+    const isFoundAnew = (old: ScanRecord) => found.some(({ idOnBus }) => idOnBus === old.idOnBus);
+    this.found = [...this.found.filter((old) => !isFoundAnew(old)), ...found];
     const strangers = mergeScan([...this.listMap.values()], found);
     await this.countCards();
     if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));
@@ -192,11 +193,11 @@ export class ControllerManager {
   private put(
     row: ControllerRow,
     idOnBus: number | null,
-    { modePeriods, actions }: Partial<StoredState> = {},
+    { modePeriods, ...state }: Partial<StoredState> = {},
     info?: ControllerInfo,
   ): Controller {
     const fields = { ...row, idOnBus, modePeriods, inSystem: true };
-    return this.place(new Controller(fields, this.services, { info, actions, clearFlag: row }));
+    return this.place(new Controller(fields, this.services, { ...state, info, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {

@@ -62,7 +62,10 @@ export async function remindOfFire(
   bus: Bus,
 ): Promise<void> {
   const isForgetful = controller.fireOnPending && controller.status === "ONLINE";
-  if (converter.internalMode !== ConverteMode.FIRE || !isForgetful) return;
+  if (converter.internalMode === ConverteMode.FIRE && isForgetful) await evacuate(converter, controller, bus);
+}
+
+export async function evacuate(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   await syncFireMode(converter, controller, bus);
   await openForEvacuation(converter, controller, bus);
 }

@@ -6,8 +6,8 @@ import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
-import { getConverterFullInfoPack } from "./information.ts";
-import { type LapStep, laps, remindOfFire, type Turn } from "./laps.ts";
+import { getControllerInfoOrign, getConverterFullInfoPack } from "./information.ts";
+import { evacuate, type LapStep, laps, remindOfFire, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
@@ -113,6 +113,7 @@ export class Polling {
       const step = scheduler.next(converter.internalMode);
       if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
       else await this.lap(step);
+      if (scheduler.pace === "patient") await this.askSilent();
       // A long one goes on between the other steps.
       if (this.scan && scheduler.pace === "patient" && (await this.nextTurn()))
         await this.goOnWith(this.scan);
@@ -160,11 +161,11 @@ export class Polling {
 
   /** What the converter tells of itself and of its bus. */
   private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
-    const { props, scheduler } = this.converter;
+    const { props, scheduler, silence } = this.converter;
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
     scheduler.begin("PULL_CONVERTER_INFO");
     scheduler.begin("PULL_CONTROLLER_INFO");
-    return attempt(() => getConverterFullInfoPack(bus, props.serial));
+    return attempt(() => getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address)));
   }
 
   /** A converter that didn't answer gets its line opened anew. */
@@ -182,17 +183,36 @@ export class Polling {
     }
   }
 
+  /** Finds out whether one of the silent controllers is back. In a fire it is told at the same time. */
+  private async askSilent(): Promise<void> {
+    const { controllersManager, internalMode, silence } = this.converter;
+    const idOnBus = silence.next();
+    if (idOnBus === undefined) return;
+    const controller = [...controllersManager.listMap.values()].find(
+      ({ props }) => props.idOnBus === idOnBus,
+    );
+    if (controller && internalMode === "FIRE") await evacuate(this.converter, controller, this.bus);
+    const passport = await getControllerInfoOrign(this.bus, idOnBus);
+    if (isOk(passport))
+      log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
+  }
+
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
-    const { controllersManager, scheduler } = this.converter;
+    const { controllersManager, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
     let isWholeBus = scheduler.pace === "urgent";
+    const turn = scheduler.isEvacuating ? { ...this.turn, line: this.connection.hurry() } : this.turn;
     while (await this.nextTurn()) {
       const controller = controllersManager.getNextActiveController(isWholeBus);
       if (!controller) return end && log.trace(SUB_MODULE, end);
       isWholeBus = false;
+      if (silence.has(controller.props.idOnBus)) {
+        controller.setOfflineState(true);
+        continue;
+      }
       // Those behind a controller that causes a fault need their visit too.
-      await visit(this.converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+      await visit(this.converter, controller, turn).catch((error) => log.fault(SUB_MODULE, error));
       if (scheduler.pace === "patient") await remindOfFire(this.converter, controller, this.bus);
     }
   }

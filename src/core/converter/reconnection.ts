@@ -12,6 +12,8 @@ export class Reconnection {
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
+  /** The line has just been lost, and the first attempt to open it again hasn't begun. */
+  private isLost = false;
 
   get isQuick(): boolean {
     const { reconnectErrorCount } = this;
@@ -20,18 +22,27 @@ export class Reconnection {
 
   /** Also after the server's clock was set back. */
   get isDue(): boolean {
-    const pause = this.isQuick ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
+    const pause =
+      this.isQuick || this.isLost ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
     return Math.abs(Date.now() - this.lastReconnectTimeStamp) > pause;
   }
 
   /** Before the attempt, so that no second one starts beside it. */
   begin(): void {
     this.lastReconnectTimeStamp = Date.now();
+    this.isLost = false;
   }
 
   succeed(): void {
     this.reconnectErrorCount = 0;
     this.awaitingDevice = false;
+  }
+
+  /** A line on which the converter has answered comes back soon, most of the time. */
+  lose(): void {
+    if (this.isDue) return;
+    this.lastReconnectTimeStamp = Date.now();
+    this.isLost = true;
   }
 
   fail(isDeviceGone: boolean): void {

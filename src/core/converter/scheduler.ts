@@ -53,6 +53,10 @@ export class Scheduler {
   /** What goes to every door without any pause. Each stays here until it has reached the last one. */
   private urgent: PollStep[] = [];
 
+  get isEvacuating(): boolean {
+    return this.pace === "urgent" && this.urgent[0] !== clocks;
+  }
+
   next(mode: ConverteMode): PollStep {
     if (this.pace === "urgent") this.urgent.shift();
     else if (this.urgent.length === 0 && this.isEvacuationLate(mode)) this.urgent = [...evacuation];
