@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-async function start(steps?: CoreStep[], mayServe?: () => Promise<boolean>): Promise<App> {
+async function start(steps?: CoreStep[], mayServe?: boolean): Promise<App> {
   const app = new App(steps);
   onTestFinished(() => models.connection.close());
   await app.run(mayServe);
@@ -72,7 +72,7 @@ test("an access gateway that can't start keeps no other service from it", async 
 
 test("a server that may not serve opens its database and no more", async () => {
   const step = vi.fn();
-  const { express } = await start([step], async () => false);
+  const { express } = await start([step], false);
   expect(await models.Version.get()).toMatchObject({ status: "OK" });
   expect([express, step.mock.calls]).toEqual([undefined, []]);
 });
@@ -82,7 +82,7 @@ test("a file that is no database ends the start, and says so", async () => {
   mkdirSync(join(folder, "damaged"));
   writeFileSync(join(folder, "damaged/database.sqlite"), "x".repeat(10_000));
   expect((await start()).express).toBeUndefined();
-  expect(console.error).toHaveBeenCalledWith("SQLITE_NOTADB: file is not a database::UNEXPTED_ERROR");
+  expect(output()).toContain("SQLITE_NOTADB: file is not a database::UNEXPTED_ERROR");
 });
 
 test.each([

@@ -28,11 +28,11 @@ export class App {
 
   constructor(private readonly steps: readonly CoreStep[] = coreSteps) {}
 
-  /** Goes no further than the database when `mayServe` says no. */
-  async run(mayServe: () => Promise<boolean> = async () => true): Promise<void> {
+  /** One that may not serve opens the database and no more: its journal tells why. */
+  async run(mayServe = true): Promise<void> {
     try {
       await models.init(parsePathDb(process.env.DB_DIR));
-      if (!(await mayServe())) return;
+      if (!mayServe) return;
       this.reportResult(await this.initExpress(), "APP_INIT_EXPRESS_INFO", "APP_INIT_EXPRESS_ERROR");
       this.reportResult(await this.initCore(), "APP_INIT_CORE_INFO", "APP_INIT_CORE_ERROR");
     } catch (error) {

@@ -32,7 +32,7 @@ if (!isAlone && !refusal) {
   log.error(`Another server uses the data directory [${runtimeDir()}]`);
   process.exit(1);
 }
-await app.run(async () => refusal === undefined);
+await app.run(refusal === undefined);
 
 log.info("Init App");
 log.info(describeEndpoint(endpoint));

@@ -17,7 +17,8 @@ export {
   normalizeEventReadPointer,
   planFullEventRing,
 } from "./controller/eventRing.ts";
-export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./controller/fire.ts";
+export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
+export { handleFireEvent } from "./controller/fireEvents.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";

@@ -405,8 +405,9 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
 
     await converter.reinitClient(await dialIn());
+    const asked = site.requests.length;
     await converter.client?.start();
-    await waitForStatus("OFFLINE");
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(asked + 20));
     skip(4000);
     await waitForStatus("ONLINE");
     expect(await openDoor(4682, "in")).toMatchObject({ status: "OK" });

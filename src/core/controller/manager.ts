@@ -193,11 +193,11 @@ export class ControllerManager {
   private put(
     row: ControllerRow,
     idOnBus: number | null,
-    { modePeriods, actions }: Partial<StoredState> = {},
+    { modePeriods, ...state }: Partial<StoredState> = {},
     info?: ControllerInfo,
   ): Controller {
     const fields = { ...row, idOnBus, modePeriods, inSystem: true };
-    return this.place(new Controller(fields, this.services, { info, actions, clearFlag: row }));
+    return this.place(new Controller(fields, this.services, { ...state, info, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {

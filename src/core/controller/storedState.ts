@@ -1,4 +1,7 @@
 import type { Models } from "../../models/registry.ts";
+import { EventType } from "../vantel_event_info.ts";
+import type { KnownEvent } from "./eventRing.ts";
+import { isEvacuating } from "./fireEvents.ts";
 import { describePeriods } from "./modeZones.ts";
 import type { PendingAction } from "./synchronisation.ts";
 import type { ZoneDescription } from "./types.ts";
@@ -6,13 +9,16 @@ import type { ZoneDescription } from "./types.ts";
 /** What is stored of a controller beside its row. */
 export interface StoredState {
   modePeriods?: ZoneDescription[];
+  /** Whether the controller was in evacuation, and the last event of its journal. */
+  isEvacuating?: boolean;
+  lastEvent?: KnownEvent;
   /** Cards that wait to be written. */
   actions: PendingAction[];
 }
 
 /** Takes as many statements for a whole bus as for one controller. */
 export async function readStoredStates(
-  { ControllerAction, Identifier, ModePeriods }: Models,
+  { ControllerAction, ControllerEvent, Identifier, ModePeriods }: Models,
   ids: number[],
 ): Promise<Map<number, StoredState>> {
   if (ids.length === 0) return new Map();
@@ -20,6 +26,8 @@ export async function readStoredStates(
   const actions = await ControllerAction.table.findAll({ controllerId: ids });
   const identifiers = await Identifier.table.byId(actions.map(({ identifierId }) => identifierId));
   const cards = new Map(Array.from(identifiers, ([id, { pinCode, ...card }]) => [id, card]));
+  const lastEvents = await ControllerEvent.newestOf(ids);
+  const lastOfFires = await ControllerEvent.newestOf(ids, [EventType.EVENT_FIRE, EventType.EVENT_REBOOT]);
 
   const states = new Map(ids.map((id): [number, StoredState] => [id, { actions: [] }]));
   for (const { id, cntrlId, ...period } of periods) {
@@ -29,6 +37,11 @@ export async function readStoredStates(
   for (const action of actions) {
     const identifierProps = cards.get(action.identifierId);
     states.get(action.controllerId)?.actions.push({ ...action, identifierProps });
+  }
+  for (const [id, state] of states) {
+    const [lastEvent, ofFire] = [lastEvents.get(id), lastOfFires.get(id)];
+    state.lastEvent = lastEvent;
+    state.isEvacuating = ofFire !== undefined && isEvacuating(ofFire);
   }
   return states;
 }

@@ -100,6 +100,9 @@ export function chosen<Value>(field: Field<Value>): Field<Value | null> {
   return (sent) => (sent === null || sent === "" ? null : field(sent));
 }
 
+/** A picture that was chosen for somebody, if one was. */
+export const picture = optional(chosen(part({ type: optional(orNull(text)), raw: text })));
+
 /** For what the route looks at itself. */
 export const anything: Field<unknown> = (sent) => sent;
 
