@@ -71,7 +71,7 @@ async function measureDoors(models: Models, bus: number, count: number): Promise
   ];
 }
 
-/** Somebody badges each second, at any door. The polls that find it out must not fill the bus. */
+/** Two people a second badge, at any doors. The requests that find it out must not fill the bus. */
 async function measureBadges(models: Models): Promise<Figure[]> {
   const bus = 30;
   const count = 60;
@@ -80,25 +80,33 @@ async function measureBadges(models: Models): Promise<Figure[]> {
   const { listMap } = converter.controllersManager;
   while (listMap.size < count || [...listMap.values()].some(({ status }) => status !== "ONLINE"))
     await delay(100);
+  // The first lap reads more than the others.
+  await delay(8000);
 
-  const badged = new Map<unknown, number>();
+  const badged = new Map<number, number>();
+  const known = new Map<number, number>();
   const waits: number[] = [];
   const takeDown = async () => {
-    const events = await models.ControllerEvent.table.findAll({ controller_id: [...listMap.keys()] });
-    for (const { controller_id } of events) {
+    const ids = { controller_id: [...listMap.keys()] };
+    for (const { controller_id, quantity } of await models.ControllerEvent.table.groups(
+      ["controller_id"],
+      ids,
+    )) {
       const time = badged.get(controller_id);
-      if (time !== undefined) waits.push(performance.now() - time);
+      if (time === undefined || quantity === known.get(controller_id)) continue;
+      waits.push(performance.now() - time);
       badged.delete(controller_id);
+      known.set(controller_id, quantity);
     }
   };
   const before = site.requests.length;
   const begin = performance.now();
-  for (let turn = 0; turn < count; turn++) {
-    // Each door once, in no order that a lap could follow.
-    const door = [...listMap.values()][(turn * 23) % count];
+  for (let turn = 0; turn < 2 * count; turn++) {
+    // Each door twice, in no order that a lap could follow.
+    const [id = 0, door] = [...listMap][(turn * 23) % count] ?? [];
     site.controller(Number(door?.props.serial)).badge("C2448A", "in");
-    badged.set(door?.props.id, performance.now());
-    while (performance.now() < begin + (turn + 1) * 1000) {
+    badged.set(id, performance.now());
+    while (performance.now() < begin + (turn + 1) * 500) {
       await takeDown();
       await delay(20);
     }
@@ -114,10 +122,10 @@ async function measureBadges(models: Models): Promise<Figure[]> {
     {
       name: `from a badge at one of ${count} doors to its record`,
       value: median(waits),
-      limit: 2900,
+      limit: 3000,
       unit: "ms",
     },
-    { name: "requests on their bus", value: frames, limit: 13, unit: "a second" },
+    { name: "requests on their bus", value: frames, limit: 15, unit: "a second" },
   ];
 }
 

@@ -19,7 +19,7 @@ const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
 /** In milliseconds. Then the other doors have their turn. */
 const LONGEST_VISIT = 1000;
 
-/** With these, a badge at one of sixty doors is known after three seconds, and the bus carries no more than it can. */
+/** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.15;
 
 type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
