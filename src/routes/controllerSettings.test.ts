@@ -114,7 +114,7 @@ test("a controller that is switched off shows it at once", async () => {
   expect(controller.status).toBe("OFFLINE");
 });
 
-test("a device from another door takes over the name and the rights of the door that it comes to", async () => {
+test("a device from another door takes over the name, the rights and the past of the door that it comes to", async () => {
   const line = { address: "10.0.0.6", port: 1000, connType: "TCP", state: "ACTIVE" };
   const { id: otherBus } = await models.Converter.table.insert(line);
   const device = { type: "G1", serial: "200", idOnBus: 4 };
@@ -141,7 +141,9 @@ test("a device from another door takes over the name and the rights of the door 
       converterId: 1,
     },
   ]);
-  expect(await models.PassPoint.table.count()).toBe(0);
+  const passages = await models.AccessGateWayEvent.table.find();
+  expect(passages).toMatchObject([{ cntrlId: id, passPointId: 1 }]);
+  expect(await models.PassPoint.table.find()).toMatchObject([{ id: 1, controllerId: id }]);
   expect(manager.converter.workList.get(otherBus)?.controllersManager.listMap.size).toBe(0);
   expect([...(manager.converter.workList.get(1)?.controllersManager.listMap.keys() ?? [])]).toEqual([id]);
   expect(manager.converter.getController(id)?.props.name).toBe("Gate");
