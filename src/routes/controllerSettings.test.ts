@@ -1,11 +1,13 @@
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { idleConverter } from "../../test/support/devices.ts";
 import { insertSite } from "../../test/support/site.ts";
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import type { Controller } from "../core/controllerClass.ts";
+import type { ConvertorClass } from "../core/converterClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
+import { failure, ok } from "../utils/response.ts";
 
 const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
@@ -71,6 +73,20 @@ test("the settings of a controller that can't be reached are stored all the same
   expect((await api.send("GET", "/controller/1/params")).data).toMatchObject({
     ...{ lockTimeParams: times, lockTimeParamsStale: true, lockTimeParamsReadAt: 17 },
   });
+});
+
+test("modes that the controller refuses aren't told as updated, and stay as they were", async () => {
+  const { commands } = manager.converter.workList.get(1) as ConvertorClass;
+  vi.spyOn(commands, "setMode").mockResolvedValueOnce(failure("ERROR_INVALID_HANDLE", "Refused"));
+  vi.spyOn(commands, "setLockParams").mockResolvedValueOnce(ok("Done", times));
+  const before = await models.Controller.table.findById(1);
+  controller.setOnlineState();
+  const body = { name: "Gate", lockTimeParams: times, modes: { blockMode: 2, securMode: false } };
+  const { data } = await api.send("PUT", "/controller/1/params", body);
+  expect(data).toEqual({ name: "Gate", lockTimeParams: times });
+  const { blockMode, securMode } = before ?? {};
+  expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode, securMode });
+  controller.setOfflineState(true);
 });
 
 test("only controllers that know block modes have mode zones and modes", async () => {
