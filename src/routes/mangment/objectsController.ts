@@ -1,4 +1,5 @@
 import { ModuleLog } from "../../core/moduleLog.ts";
+import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import type { ControllerRow } from "../../models/controller.ts";
 import type { EntityRow, ZoneRecord } from "../../models/entity.ts";
@@ -6,7 +7,7 @@ import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../../utils/response.ts";
 import { chosen, optional, recordOf, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
-import { type Answer, answerTo, because, Refusal, route } from "../frame/route.ts";
+import { type Answer, answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 import { readZone } from "./zones/zoneBody.ts";
 import { savePeriods } from "./zones/zonePeriods.ts";
