@@ -237,7 +237,7 @@ onBothEngines((database) => {
       isOver = true;
       return ok("done");
     };
-    vi.spyOn(laps.SYNC_CONTROLLER_SHCEDULE, "visit").mockImplementation(async (_, controller, turn) => {
+    vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation(async (_, controller, turn) => {
       if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
     });
     const sent = () =>

@@ -7,11 +7,11 @@ import { ControllerStates } from "../controllersTypes.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
+import { invokeClearAllresources } from "./clearing.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
-import { invokeClearAllresources } from "./synchronisation.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
 const log = new ModuleLog("CONTROLLER_MANAGER");
@@ -193,11 +193,11 @@ export class ControllerManager {
   private put(
     row: ControllerRow,
     idOnBus: number | null,
-    { modePeriods, actions }: Partial<StoredState> = {},
+    { modePeriods, actions, cardWrite }: Partial<StoredState> = {},
     info?: ControllerInfo,
   ): Controller {
     const fields = { ...row, idOnBus, modePeriods, inSystem: true };
-    return this.place(new Controller(fields, this.services, { info, actions, clearFlag: row }));
+    return this.place(new Controller(fields, this.services, { info, actions, cardWrite, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {
