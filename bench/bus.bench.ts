@@ -16,6 +16,7 @@ for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.en
 
 const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
 const { ConvertorClass } = await import("../src/core/converterClass.ts");
+const { VantelDeviceMangager } = await import("../src/core/deviceManager.ts");
 const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
 const { openModels } = await import("../src/models/database/open.ts");
 
@@ -23,6 +24,9 @@ const { openModels } = await import("../src/models/database/open.ts");
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
+  // The search for devices goes on all the time, and must cost the doors nothing.
+  const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
+  await manager.init();
   try {
     return [
       ...(await measureDoors(models, 0, 4)),
@@ -31,6 +35,7 @@ export default async function measure(): Promise<Figure[]> {
       await measureEventLoop(models),
     ];
   } finally {
+    await manager.stop();
     await models.connection.close();
     rmSync(folder, { recursive: true, force: true });
   }

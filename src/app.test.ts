@@ -82,7 +82,7 @@ test("a file that is no database ends the start, and says so", async () => {
   mkdirSync(join(folder, "damaged"));
   writeFileSync(join(folder, "damaged/database.sqlite"), "x".repeat(10_000));
   expect((await start()).express).toBeUndefined();
-  expect(console.error).toHaveBeenCalledWith("SQLITE_NOTADB: file is not a database::UNEXPTED_ERROR");
+  expect(output()).toContain("SQLITE_NOTADB: file is not a database::UNEXPTED_ERROR");
 });
 
 test.each([

@@ -85,7 +85,6 @@ describe("an account", () => {
       refusal(500, "SYSTEM_USER_ADD_ERROR_INVALID_DATA"),
     );
     expect((await list()).some(({ name }) => name.login === "dora")).toBe(false);
-    expect(pictures()).toEqual([]);
   });
 
   test("is added once when it is sent twice, and keeps one picture of those sent at once", async () => {

@@ -21,7 +21,8 @@ export {
   normalizeEventReadPointer,
   planFullEventRing,
 } from "./controller/eventRing.ts";
-export { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./controller/fire.ts";
+export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
+export { handleFireEvent } from "./controller/fireEvents.ts";
 export { isFullWriteDue, syncIdentifiersThread } from "./controller/fullWrite.ts";
 export { invokeSyncIdentifiers } from "./controller/fullWriteRequest.ts";
 export type { ControllerSyncProccess } from "./controller/fullWriteStages.ts";

@@ -167,14 +167,6 @@ export class ConvertorClass {
     });
   }
 
-  /** Takes over what a converter that dialled in has told. On a shared line there is no new record of the line. */
-  updateFromServer(line: LineRecord | undefined, info: ConverterDescription): void {
-    this.info = info;
-    if (!line) return;
-    this.line = line;
-    if (this.client) this.client.props = { ...line };
-  }
-
   /** Asks a converter on a new line who it is. */
   async assaignClient(isStarted = false): Promise<BasicResponse<ConverterInfo>> {
     const { client } = this;
@@ -245,8 +237,10 @@ export class ConvertorClass {
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
-      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
-      else this.polling?.end();
+      if (this.props.state === "ACTIVE") {
+        for (const controller of this.controllersManager.listMap.values()) controller.forgetOldFires();
+        this.reconnection.retryNow();
+      } else this.polling?.end();
     }
     return stored;
   }

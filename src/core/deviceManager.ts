@@ -1,6 +1,6 @@
 import type { ConverterRow, NewConverter } from "../models/converter.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
-import { listSerialPorts } from "../utils/serialClient.ts";
+import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { ControllerServices } from "./controllerClass.ts";

@@ -63,6 +63,7 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
     columns,
     ["controller_id", "time"],
     ["controller_id", "id"],
+    ["controller_id", "type_num"],
   );
 
   /** All events or none. */
@@ -82,6 +83,14 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
     } catch (error) {
       return reduceModelResponse(error).message;
     }
+  }
+
+  /** The newest event of each controller, or the newest one of the given types. */
+  async newestOf(controllerIds: number[], types?: number[]): Promise<Map<number, ControllerEventRow>> {
+    const where = { controller_id: controllerIds, ...(types && { type_num: types }) };
+    const groups = await this.table.groups(["controller_id"], where);
+    const events = await this.table.byId(groups.map(({ lastId }) => lastId));
+    return new Map(Array.from(events.values(), (event) => [event.controller_id, event]));
   }
 
   /** The stored events that could be the same as events just read from these cells of the journal. */

@@ -3,7 +3,6 @@ import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { type ListedController, listedController } from "./devices/listedController.ts";
-import type { TableReply } from "./frame/list.ts";
 import { memoryTable } from "./frame/memoryTable.ts";
 import { idOf, idsOf } from "./frame/read.ts";
 import { type Answer, labelled, route } from "./frame/route.ts";
@@ -26,19 +25,16 @@ const sortable = new Map<unknown, (row: ListedController) => unknown>([
 router.get(
   ["/controllers", "/converter/:id/controllers"],
   route(CONTROLLER_ROUTE, "CONTROLLER_LIST", "exceptions", (request) => {
+    const reply: Answer["reply"] = (response, { code, data }) => response.status(code).json(data);
     try {
-      return table(200, memoryTable(pooledRows(request), request.query, sortable, searched));
+      const data = memoryTable(pooledRows(request), request.query, sortable, searched);
+      return { key: "CONTROLLER_LIST_PULL_OK", data, reply };
     } catch (error) {
-      const { draw } = request.query;
-      const empty = table(500, { draw, recordsTotal: 0, recordsFiltered: 0, data: [] });
-      return { ...empty, key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
+      const data = { draw: request.query.draw, recordsTotal: 0, recordsFiltered: 0, data: [] };
+      return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true, data, reply };
     }
   }),
 );
-
-function table(code: number, rows: TableReply<ListedController>): Answer {
-  return { key: "CONTROLLER_LIST_PULL_OK", reply: (response) => response.status(code).json(rows) };
-}
 
 function pooledRows(request: Request): ListedController[] {
   const wanted = idOf(request.params.id);

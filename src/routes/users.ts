@@ -1,15 +1,23 @@
+import { Pictures } from "../core/pictures.ts";
 import { defaultGroupsList } from "../core/roleMenus.ts";
-import { changeAccount, deletePicture, removePicture, storePicture } from "../core/userPictures.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
-import type { UserRecord } from "../models/user.ts";
+import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
+import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
+import { optional, orNull, part, picture, recordOf, text } from "./frame/fields.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
 import { type Answer, answerTo, because, route, withStatus } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
 const SYSTEM_USER = "SYSTEM_USER";
+
+const pictures = new Pictures("user-avatar");
+
+const maybeText = optional(orNull(text));
+
+const accountFields = { fullName: maybeText, shortName: maybeText, email: maybeText, lang: maybeText };
 
 export const router = createRouter();
 
@@ -49,8 +57,14 @@ function updateAnswer(
   });
 }
 
+/** The built-in account has no picture. */
+function changeAccount(id: number | undefined, info: UserInfo, picture: UploadedPicture | null | undefined) {
+  const change = (imgDist?: string) => models.User.changeInfo({ ...info, imgDist }, id);
+  return pictures.replace(id, id === builtIn.id ? null : picture, change);
+}
+
 async function withoutPicture(id: number): Promise<Answer> {
-  const changed = await removePicture(id);
+  const changed = await pictures.remove(id, () => models.User.deleteAvatar(id));
   if (changed.status === "ERROR_NOT_FOUND" || changed.status === "ERROR_INVALID_PARAMETER")
     return { key: "ERROR_INVALID_DATA", details: " MESSAGE: [Get info by user done with error.]" };
   return updateAnswer(id, changed);
@@ -65,7 +79,9 @@ function menuOf(role: unknown): Answer {
 router.put(
   "/user/password",
   route(SYSTEM_USER, "PASSWORD_UPDATE_CABINET", "always", async ({ body, user }) => {
-    const changed = await models.User.changePassword(body.password, user?.id);
+    const passwords = part({ old: text, new: text });
+    const { password } = recordOf(body, { password: passwords }, "PASSWORD_CHANGE_ERROR");
+    const changed = await models.User.changePassword(password, user?.id);
     return answerTo(changed, {
       OK: ["PASSWORD_CHANGE_OK", about(user?.id)],
       ERROR: ["PASSWORD_CHANGE_ERROR", about(user?.id) + because(changed)],
@@ -79,11 +95,9 @@ router.put(
 router.put(
   "/user/info",
   route(SYSTEM_USER, "USERS_INFO_UPDATE_CABINET", "always", async ({ body, user }) => {
-    const { fullName, shortName, email, lang, avatar } = body;
-    return updateAnswer(
-      user?.id,
-      await changeAccount(user?.id, { fullName, shortName, email, lang }, avatar),
-    );
+    const fields = { ...accountFields, avatar: picture };
+    const { avatar, ...info } = recordOf(body, fields, "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA");
+    return updateAnswer(user?.id, await changeAccount(user?.id, info, avatar));
   }),
 );
 
@@ -176,18 +190,19 @@ router.put(
     const stored = await models.User.pullProps(idOf(params.id));
     if (!isOk(stored)) return answerTo(stored, { ERROR_NOT_FOUND: "SYSTEM_USER_GET_ERROR_NOT_FOUND" });
     const { id } = stored.data;
-    const { fullName, shortName, email, role, lang, avatarUser, password } = body;
-    const changed = await changeAccount(id, { fullName, shortName, email, role, lang }, avatarUser);
+    const fields = { ...accountFields, role: maybeText, avatarUser: picture, password: maybeText };
+    const sent = recordOf(body, fields, "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA");
+    const { avatarUser, password, ...info } = sent;
+    const changed = await changeAccount(id, info, avatarUser);
     // Administrators hold no links.
-    if (isOk(changed) && role === UserRole.ADMIN) {
+    if (isOk(changed) && info.role === UserRole.ADMIN) {
       const deleted = await models.UsersAuthLinks.delete(id);
       if (!isOk(deleted)) throw deleted;
     }
 
     const answer = updateAnswer(id, changed, because(changed));
     journal(answer);
-    const isNewPassword = typeof password === "string" && password !== "" && id !== user?.id;
-    if (!isOk(changed) || !isNewPassword) return answer;
+    if (!isOk(changed) || !password || id === user?.id) return answer;
     const replaced = await models.User.changePasswordNotCheckOld(password, id);
     return answerTo(replaced, {
       OK: ["PASSWORD_CHANGE_OK", `${about(id)} `],
@@ -201,15 +216,17 @@ router.put(
 router.post(
   "/user",
   route(SYSTEM_USER, "SYSTEM_USER_ADD", "always", async ({ body }) => {
-    const { login, password, fullName, shortName, email, role, lang, avatarUser } = body;
+    const fields = { ...accountFields, login: text, password: text, role: maybeText, avatarUser: picture };
+    const sent = recordOf(body, fields, "SYSTEM_USER_ADD_ERROR_INVALID_DATA");
+    const { avatarUser, ...account } = sent;
+    const { login } = account;
     const taken = ["SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", ` USER LOGIN: [${login}] `] as const;
     const [key, details] = taken;
     if (!isOk(await models.User.checkingLogin(login))) return { key, details };
-    const imgDist = await storePicture(avatarUser);
-    const user = { login, password, fullName, shortName, email, role, lang, imgDist };
-    const added = await models.User.add(user);
+    const imgDist = await pictures.store(avatarUser);
+    const added = await models.User.add({ ...account, imgDist });
     if (isOk(added)) return { key: "SYSTEM_USER_ADD_OK", details: `System user id: ${added.data.id}` };
-    await deletePicture(imgDist);
+    await pictures.delete(imgDist);
     return answerTo(added, {
       ERROR_ALREADY_EXIST: taken,
       ERROR_INVALID_DATA: ["SYSTEM_USER_ADD_ERROR_INVALID_DATA", because(added)],

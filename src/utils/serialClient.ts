@@ -191,11 +191,6 @@ export class SerialClient extends VantelClient {
   }
 }
 
-/** The serial ports of this computer, with the USB adapters behind them. */
-export function listSerialPorts() {
-  return SerialPort.list();
-}
-
 async function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<boolean>((resolve) => {

@@ -76,6 +76,20 @@ describe("a picker", () => {
   });
 });
 
+test("the bar of pages says what is shown, and turns to another page", async () => {
+  const page = await open();
+  const line = page.locator(".number-of-records");
+  const turn = (name: string) => page.locator(".pagination").getByRole("button", { name, exact: true });
+  expect(await line.textContent()).toContain("11 to 20 of 57");
+  await turn("6").click();
+  expect(await line.textContent()).toContain("51 to 57 of 57");
+  expect(await turn("Next page").isDisabled()).toBe(true);
+  for (let back = 0; back < 5; back++) await turn("Previous page").press("Enter");
+  expect(await line.textContent()).toContain("1 to 10 of 57");
+  expect(await page.evaluate("document.activeElement.textContent")).toBe("Previous page");
+  await page.context().close();
+});
+
 test("a dialog takes the focus and gives it back, and its toasts stand above it", async () => {
   const page = await open();
   await page.locator("#remove").focus();

@@ -8,7 +8,7 @@ const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
 const SCREENSHOTS = "test/screenshots";
 
 /** What stands on desks and lies in pockets, with the height that goes with it. */
-const heights: Record<number, number> = { 1440: 900, 390: 844 };
+const heights: Record<number, number> = { 1440: 900, 1024: 768, 390: 844 };
 export const themes = ["light", "dark"];
 
 /** A reply that never comes: the page stays as it is while it loads. */

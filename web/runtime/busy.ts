@@ -34,8 +34,10 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
 }
 
 export function startBusyButtons(): void {
-  const swallow = (event: Event) => {
-    if (!(event.target as Element).closest('[aria-disabled="true"]')) return;
+  const swallow = (event: MouseEvent) => {
+    const control = (event.target as Element).closest('[aria-disabled="true"], [data-deletes]');
+    // After the first click of a double click the next thing to delete may lie under the pointer.
+    if (!control || (!control.ariaDisabled && event.detail < 2)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

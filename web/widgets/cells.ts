@@ -24,9 +24,17 @@ export function activeSwitch(label: string, state: string | null | undefined, is
   </label>`;
 }
 
+/** What a bin deletes is gone at the first click, and the second of a double click does nothing. */
 export function iconButton(name: string, icon: string, label: string, isOff = false) {
   return html`
-    <button class="btn btn-icon ${name}" type="button" aria-label=${label} data-tip ${off(isOff)}>
+    <button
+      class="btn btn-icon ${name}"
+      type="button"
+      aria-label=${label}
+      data-tip
+      ?data-deletes=${icon === "trash"}
+      ${off(isOff)}
+    >
       <i class="fe fe-${icon}"></i>
     </button>
   `;

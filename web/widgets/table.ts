@@ -2,12 +2,14 @@ import { html, nothing, render } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
+import "./pager.css";
 import "./table.css";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { withNumbers } from "../runtime/text.ts";
+import { off } from "./off.ts";
 import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
@@ -111,9 +113,9 @@ export class PagedTable<Row> {
   }
 
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  async reload(url = this.#url): Promise<boolean> {
+  async reload({ url = this.#url, isPoll = false } = {}): Promise<boolean> {
     this.#url = url;
-    return url !== "" && this.#load(this.#answers.poll(), true);
+    return url !== "" && this.#load(this.#answers.poll(), true, isPoll);
   }
 
   /** Empties the place of the table; an answer that is still to come is dropped. */
@@ -130,17 +132,19 @@ export class PagedTable<Row> {
     this.#save();
     this.#draw();
     this.host.ariaBusy = "true";
-    return this.#load(this.#answers.open(), false);
+    return this.#load(this.#answers.open());
   }
 
-  async #load(isWanted: () => boolean, isReload: boolean): Promise<boolean> {
+  async #load(isWanted: () => boolean, isReload = false, isPoll = false): Promise<boolean> {
     const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
     this.#unanswered++;
     const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
       url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
-      timeout: TIMEOUT_MS,
+      // A poll that waits for long would keep the next one away.
+      timeout: isPoll ? undefined : TIMEOUT_MS,
+      isPoll,
     });
     this.#unanswered--;
     if (!isWanted()) return false;
@@ -344,7 +348,7 @@ export class PagedTable<Row> {
         type="button"
         aria-label=${label}
         aria-current=${to === page ? "page" : nothing}
-        ?disabled=${to < 0 || to >= pages}
+        ${off(to < 0 || to >= pages)}
         @click=${() => void this.#show({ start: to * length })}
       >${content}</button>
     `;

@@ -1,15 +1,18 @@
 import type { ControllerRow } from "../../models/controller.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
+import type { FireAlarm } from "../accessGatewayClass.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
+import type { KnownEvent } from "./eventRing.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
 import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
+import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
 import { Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
@@ -38,6 +41,9 @@ interface Beginnings {
   actions?: readonly StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
+  /** Whether it was in evacuation, and the last event of its journal that is stored. */
+  isEvacuating?: boolean;
+  lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
 }
 
@@ -69,16 +75,21 @@ export class Controller {
   modePeriodsSignature: string | null = null;
 
   /** 1 while the controller reports evacuation. */
-  fireState: 0 | 1 = 0;
+  fireState: 0 | 1;
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
   fireOnPending = true;
   lastFireCmdStamp = 0;
+  /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
+  firesKnownAt = Date.now();
+  /** For a fire that we have heard of late. It is raised unless the journal goes on to tell of the end. */
+  lateFireAlarm: FireAlarm | undefined;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
   /* Journal reading */
+  readonly journal: JournalState;
   /** A card number that waits for the record of what happened with the card. */
   pendingKeyNumberEvent: JournalRecord | null = null;
   /** The card that the next events belong to. */
@@ -110,11 +121,14 @@ export class Controller {
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, actions, cardWrite, clearFlag }: Beginnings = {},
+    { info, isEvacuating, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
+    this.fireState = isEvacuating ? 1 : 0;
+    this.modes.update({ fireMode: isEvacuating });
+    this.journal = new JournalState(this, lastEvent);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
@@ -133,6 +147,7 @@ export class Controller {
   stop(): void {
     for (const timer of this.timers) clearTimeout(timer);
     this.timers.clear();
+    this.journal.store.stop();
   }
 
   /**
@@ -144,13 +159,12 @@ export class Controller {
     this.props.idOnBus = null;
     this.status = firstStatus(this.props);
     this.info = { readEventPointer: this.info.readEventPointer };
+    this.journal.wasAway = true;
   }
 
   /** Takes over the row as it is now, into the same object: a long run may hold it. */
   renew(row: ControllerRow): void {
-    const { idOnBus, modePeriods, eventQty, utcTimeZone } = this.props;
-    const fields = { ...row, idOnBus, inSystem: true, modePeriods, eventQty };
-    Object.assign(this.props, new ControllerProps(fields, this.services.models, utcTimeZone));
+    this.props.renew(row);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
@@ -160,9 +174,18 @@ export class Controller {
     if (isOk(saved)) {
       this.props.state = saved.data;
       if (saved.data !== ControllerStates.ACTIVE) this.setDisactiverState();
-      else if (this.status === ControllerConnSt.DISACTIVE) this.status = ControllerConnSt.OFFLINE;
+      else {
+        if (this.status === ControllerConnSt.DISACTIVE) this.status = ControllerConnSt.OFFLINE;
+        this.forgetOldFires();
+      }
     }
     return new BasicResponse(saved.status, saved.message);
+  }
+
+  /** Somebody has switched it on. What happened while it was off is no alarm any more. */
+  forgetOldFires(): void {
+    this.firesKnownAt = Date.now();
+    this.lateFireAlarm = undefined;
   }
 
   /** One missed poll, or with `force` the loss of the line. */
@@ -266,6 +289,7 @@ export class Controller {
     this.missedPolls = 0;
     this.error = "";
     this.lastConnected = Date.now();
+    this.journal.wasAway = true;
   }
 
   private reportOnce(subModule: string, errorKey: string, detail: string): void {

@@ -49,6 +49,28 @@ export function eventDedupTimeTolerance(memorySizeBits: number | undefined): num
   return (memorySizeBits ?? 0) * 100 + 60_000;
 }
 
+/** An event by what its record tells. A card number has no time of its own. */
+export interface KnownEvent {
+  addrInBank: number;
+  type_num: number;
+  time?: number;
+  code?: string | null;
+}
+
+/**
+ * Whether a record that was read again is the one that we know. The cards of others than card numbers can't tell: one may
+ * have left its cell since. Neither can the year, which records don't have.
+ */
+export function isSameEvent(known: KnownEvent, read: KnownEvent): boolean {
+  if (known.addrInBank !== read.addrInBank || known.type_num !== read.type_num) return false;
+  if (known.time === undefined || read.time === undefined) return known.code === read.code;
+  return secondOfYear(known.time) === secondOfYear(read.time);
+}
+
+function secondOfYear(time: number): number {
+  return Math.trunc(new Date(time).setUTCFullYear(2000) / 1000);
+}
+
 /** What is to be read of a journal, and where the next read begins. */
 export interface EventReadPlan {
   /** `to` is excluded. The tail ends with the area, behind which the ring goes on from its beginning. */

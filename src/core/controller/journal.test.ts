@@ -2,15 +2,16 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
+import type { ControllerRow } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, ok } from "../../utils/response.ts";
-import type { TcpClient } from "../../utils/tcpClient.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { syncEventsThread } from "./journal.ts";
 import { log } from "./log.ts";
 import { parseControllerInfo } from "./passport.ts";
 import { writeCurrentTime } from "./registers.ts";
+import { readStoredStates } from "./storedState.ts";
 import type { Bus, Passport } from "./types.ts";
 
 const DOOR = 2;
@@ -65,7 +66,8 @@ onBothEngines((database) => {
     await load(row);
   }
 
-  async function load(row: object): Promise<void> {
+  /** As after a start of the server. */
+  async function load(row: ControllerRow): Promise<void> {
     await models.WaitingAccessEvent.table.delete();
     const accessGate = new AccessGateWayClass(models);
     accessGate.isReady = true;
@@ -74,19 +76,43 @@ onBothEngines((database) => {
       pushed.push(event);
       return ok("", event);
     });
-    controller = new Controller({ ...row, idOnBus: DOOR, inSystem: true } as never, { models, accessGate });
-    const passport = parseControllerInfo(Buffer.concat([Buffer.alloc(6), site.controller(DOOR).passport()]));
-    controller.info = { ...controller.info, ...(passport.data as Passport) };
+    const stored = (await readStoredStates(models, [row.id])).get(row.id);
+    controller?.stop();
+    controller = new Controller({ ...row, idOnBus: DOOR, inSystem: true }, { models, accessGate }, stored);
+    controller.setOnlineState();
+    controller.info = { ...controller.info, ...passport() };
     controller.time = {
       stamp: now,
       iso: { year: 2027, month: 4, day: 17, hours: 9, minutes: 30, seconds: 10 },
     };
   }
 
+  const passport = () =>
+    parseControllerInfo(Buffer.concat([Buffer.alloc(6), site.controller(DOOR).passport()])).data as Passport;
+
   const registers = () => site.controller(DOOR).memory(0xd0, 0);
   const ring = () => site.controller(DOOR).memory(0xa0, 2);
   const writePointer = () => registers().readUInt16BE(8);
-  const read = () => syncEventsThread(controller, bus);
+  /** Also waits for our tables to have it, which the line doesn't. */
+  async function read() {
+    const result = await syncEventsThread(controller, bus);
+    await controller.journal.store.work;
+    return result;
+  }
+
+  /** The database doesn't answer until the returned function is called. */
+  function holdTransactions(): () => void {
+    let resume = () => {};
+    const isBack = new Promise<void>((resolve) => {
+      resume = resolve;
+    });
+    const { connection } = models;
+    const transaction = connection.transaction.bind(connection);
+    vi.spyOn(connection, "transaction").mockImplementation((work) => isBack.then(() => transaction(work)));
+    return resume;
+  }
+
+  const restart = async () => load((await models.Controller.table.findOne()) as ControllerRow);
 
   /** Writes records as the controller would; a time stands for 17 May, 9:30. */
   function record(...records: string[]): void {
@@ -95,6 +121,12 @@ onBothEngines((database) => {
       ring().set(raw, writePointer());
       registers().writeUInt16BE((writePointer() + 8) % ring().length, 8);
     }
+  }
+
+  async function badgeAMinuteLater(times: number): Promise<void> {
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+    await writeCurrentTime(DOOR, bus.header, Date.now(), bus.line);
+    for (let badge = 0; badge < times; badge++) site.controller(DOOR).badge(CARD, "in");
   }
 
   const journal = async () => {
@@ -187,15 +219,74 @@ onBothEngines((database) => {
     });
   });
 
-  test("a fire alarm is passed on before anything is stored", async () => {
-    await open();
+  describe("a fire", () => {
     const alarms: FireAlarm[] = [];
-    controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", (alarm) => alarms.push(alarm));
-    vi.spyOn(models.ControllerEvent, "pushBatch").mockResolvedValueOnce(failure("ERROR", "No database"));
-    site.controller(DOOR).fire(true);
-    await read();
-    expect(alarms).toMatchObject([{ serial: "4682", reasonName: "On by sensor Fire" }]);
-    expect(controller.fireState).toBe(1);
+
+    beforeEach(async () => {
+      await open();
+      watch();
+    });
+
+    function watch(): void {
+      alarms.length = 0;
+      controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", (alarm) => alarms.push(alarm));
+    }
+
+    test("is heard while the database hangs, and stored once when it is back", async () => {
+      const resume = holdTransactions();
+      record("0C 0000 at 10");
+      await syncEventsThread(controller, bus);
+      site.controller(DOOR).fire(true);
+      await syncEventsThread(controller, bus);
+      expect(alarms).toMatchObject([{ serial: "4682", reasonName: "On by sensor Fire" }]);
+      expect([controller.fireState, await journal()]).toEqual([1, []]);
+      resume();
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 21]);
+      expect([alarms, pushed]).toMatchObject([{ length: 1 }, { length: 1 }]);
+    });
+
+    test.each([
+      ["is heard late", [], 1],
+      ["that is over isn't", ["26 0002 at 12"], 0],
+      ["isn't either once the controller has restarted", ["14 0000 at 12"], 0],
+    ])("during which the line was lost %s", async (_, later, heard) => {
+      await read();
+      controller.leaveBus();
+      Object.assign(controller.props, { idOnBus: DOOR });
+      controller.info = { ...controller.info, ...passport() };
+      record("26 0303 at 11", ...later);
+      vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
+      await read();
+      expect(alarms).toHaveLength(heard);
+      await read();
+      expect(alarms).toHaveLength(heard);
+    });
+
+    test("from before the controller was switched on raises no alarm, however often it is read", async () => {
+      await read();
+      record("26 0303 at 11");
+      vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
+      await controller.switchState(0);
+      await controller.switchState(1);
+      await read();
+      await models.Controller.setReadEventPointer(controller.props.id, 0);
+      await restart();
+      watch();
+      await read();
+      expect([controller.fireState, alarms]).toEqual([1, []]);
+    });
+
+    test.each([
+      [["26 0303 at 11"], 1],
+      [["26 0303 at 11", "26 0002 at 12"], 0],
+      [["26 0901 at 11", "14 0000 at 12", "0C 0000 at 13"], 0],
+    ])("outlives a restart of the server, unless %j told of its end: %i", async (records, fireState) => {
+      record(...records);
+      await read();
+      await restart();
+      expect(controller).toMatchObject({ fireState, modes: { fire: fireState === 1 } });
+    });
   });
 
   test("a controller that has restarted is out of evacuation, and has to be told again", async () => {
@@ -203,42 +294,40 @@ onBothEngines((database) => {
     site.controller(DOOR).fire(true);
     record("14 0000 at 11");
     await read();
-    expect(controller).toMatchObject({ fireState: 0, hasRestarted: true });
+    expect(controller).toMatchObject({ fireState: 0, fireOnPending: true });
   });
 
   describe("what can't be stored", () => {
-    test("is read again, and handed on once", async () => {
+    test("is stored later, and handed on once", async () => {
       await open();
       vi.spyOn(models.ControllerEvent, "pushBatch").mockResolvedValueOnce(failure("ERROR", "No database"));
       site.controller(DOOR).badge(CARD, "in");
       record("55 00 3D2B1A000000");
-      expect(await read()).toMatchObject({ status: "UNEXPTED_ERROR", message: "Catch error" });
-      expect([controller.status, controller.info.readEventPointer, pushed]).toEqual(["ERROR", undefined, []]);
-      await read();
-      expect(await journal()).toEqual([29, 1].map((type) => [type, CARD]));
-      expect(pushed).toHaveLength(1);
+      await syncEventsThread(controller, bus);
+      expect([controller.status, controller.info.readEventPointer, pushed]).toEqual([
+        "ONLINE",
+        undefined,
+        [],
+      ]);
       record("02 0000 at 10");
       await read();
+      expect(await journal()).toEqual(
+        [29, 1, 29, 1].map((type, index) => [type, index < 2 ? CARD : "0000001A2B3D"]),
+      );
       expect(pushed.map(({ code }) => code)).toEqual([CARD, "0000001A2B3D"]);
     });
 
-    test("since the line was lost before the card was found out is read again", async () => {
+    test("for all we know, but was, isn't stored twice", async () => {
       await open();
-      site.controller(DOOR).put(CARD);
-      record("20 00C0 at 10");
-      const line = bus.line as TcpClient;
-      const write = line.write.bind(line);
-      let exchanges = 0;
-      vi.spyOn(line, "write").mockImplementation(async (...request) => {
-        // The fourth asks for the card.
-        if (++exchanges === 4) await line.close();
-        return write(...request);
+      const { connection } = models;
+      const transaction = connection.transaction.bind(connection);
+      vi.spyOn(connection, "transaction").mockImplementationOnce(async (work) => {
+        await transaction(work);
+        throw new Error("The connection was lost before the answer");
       });
+      site.controller(DOOR).badge(CARD, "in");
       await read();
-      expect(await journal()).toEqual([]);
-      await line.connect();
-      await read();
-      expect(await journal()).toEqual([[17, CARD]]);
+      expect([await journal(), pushed]).toMatchObject([{ length: 2 }, { length: 1 }]);
     });
 
     test("for its own sake is left out, and holds up nothing behind it", async () => {
@@ -254,16 +343,45 @@ onBothEngines((database) => {
     });
   });
 
+  test("a false reading of the write pointer doubles nothing", async () => {
+    await open();
+    for (let minute = 0; minute < 3; minute++) {
+      await badgeAMinuteLater(100);
+      await read();
+    }
+    expect(await journal()).toHaveLength(600);
+    const pointer = writePointer();
+    const write = bus.line.write.bind(bus.line);
+    const falsify = (times: number) =>
+      vi.spyOn(bus.line, "write").mockImplementation(async (...request) => {
+        if (times-- > 0) registers().writeUInt16BE(pointer - 400, 8);
+        const reply = await write(...request);
+        registers().writeUInt16BE(pointer, 8);
+        return reply;
+      });
+    falsify(1);
+    await read();
+    expect(controller.journal.next).toBe(pointer);
+    // Now the second reading says the same.
+    falsify(2);
+    await read();
+    expect(controller.journal.next).toBe(pointer - 400);
+    await read();
+    expect(controller.journal.next).toBe(pointer);
+    expect(await journal()).toHaveLength(600);
+  });
+
   describe("the place up to which a journal is read", () => {
     test("outlives a restart, whatever the controller says", async () => {
       await open();
       record("0C 0000 at 10", "0C 0000 at 11");
       await read();
+      await read();
       expect(registers().readUInt16BE(10)).toBe(16);
       registers().writeUInt16BE(0, 10);
-      const row = await models.Controller.table.findOne();
-      await load(row as object);
+      await restart();
       record("0E 0000 at 12");
+      await read();
       await read();
       record("0E 0000 at 13");
       registers().writeUInt16BE(8, 10);
@@ -276,24 +394,26 @@ onBothEngines((database) => {
       ]);
     });
 
-    test("isn't gone back from by who has read the same records over an older line", async () => {
+    test("is found again when the object before has read on", async () => {
       await open();
-      const before = await models.Controller.getProps(controller.props.id);
+      const resume = holdTransactions();
       record("0C 0000 at 10");
-      await read();
-      vi.spyOn(models.Controller, "getProps").mockResolvedValueOnce(before);
+      await syncEventsThread(controller, bus);
+      const { work } = controller.journal.store;
+      await restart();
+      resume();
+      await work;
       record("0E 0000 at 11");
-      expect(await read()).toMatchObject({ status: "UNEXPTED_ERROR" });
       await read();
       expect((await journal()).map(([type]) => type)).toEqual([6, 7]);
-      expect(pushed).toHaveLength(2);
+      expect(pushed.map(({ type }) => type.code)).toEqual([6, 7]);
     });
 
     test("stays before a card whose record has no time yet, should the server end", async () => {
       await open();
       record("0C 0000 at 10", "55 00 3C2B1A000000");
       await read();
-      await load((await models.Controller.table.findOne()) as object);
+      await restart();
       record("03 0000 at 11");
       await read();
       expect(await journal()).toEqual([[6, "000000000000"], ...[29, 1].map((type) => [type, CARD])]);
@@ -314,12 +434,33 @@ onBothEngines((database) => {
       });
       await read();
       expect([controller.status, await journal()]).toEqual(["WAIT_REPAIR", []]);
+      controller.setOnlineState();
       await read();
       expect(await journal()).toHaveLength(30);
       expect(controller.info).toMatchObject({ readEventPointer: 28 * 8, writeEventPointer: 28 * 8 });
+      await read();
       const before = site.requests.length;
       expect(await read()).toMatchObject({ status: "ERROR_NOT_READY" });
       expect(site.requests.length - before).toBe(1);
+    });
+
+    test.each([
+      ["as many records as the ring holds", 256],
+      ["more of them", 300],
+    ])("is passed by who writes %s, and the whole ring comes home", async (_, badges) => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      for (const isServerNew of [false, true]) {
+        const before = (await journal()).length;
+        await badgeAMinuteLater(badges);
+        if (isServerNew) await restart();
+        else controller.journal.wasAway = true;
+        await read();
+        expect((await journal()).length - before).toBe(512);
+      }
+      const losses = reported.filter(([, key]) => key === "CONTROLLER_PULL_EVENT_ERROR");
+      expect(losses).toHaveLength(2);
     });
 
     test("isn't sought in what a clear has left empty", async () => {

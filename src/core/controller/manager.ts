@@ -107,10 +107,10 @@ export class ControllerManager {
     });
   }
 
-  delete(id: unknown): Promise<BasicResponse> {
+  delete(id: unknown, successorId?: number): Promise<BasicResponse> {
     return this.inTurn(async () => {
       const controllerId = wholeNumber(id);
-      const deleted = await this.services.models.Controller.delete(controllerId);
+      const deleted = await this.services.models.Controller.delete(controllerId, successorId);
       if (isOk(deleted) && controllerId !== null) this.drop(controllerId);
       return deleted;
     });
@@ -193,11 +193,11 @@ export class ControllerManager {
   private put(
     row: ControllerRow,
     idOnBus: number | null,
-    { modePeriods, actions, cardWrite }: Partial<StoredState> = {},
+    { modePeriods, ...state }: Partial<StoredState> = {},
     info?: ControllerInfo,
   ): Controller {
     const fields = { ...row, idOnBus, modePeriods, inSystem: true };
-    return this.place(new Controller(fields, this.services, { info, actions, cardWrite, clearFlag: row }));
+    return this.place(new Controller(fields, this.services, { ...state, info, clearFlag: row }));
   }
 
   private place(controller: Controller): Controller {

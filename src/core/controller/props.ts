@@ -15,8 +15,6 @@ export interface ControllerFields extends Partial<Omit<ControllerRow, "id" | "se
   serial: string | number | null;
   inSystem: boolean;
   modePeriods?: ZoneDescription[];
-  /** Journal records read since the controller was loaded. */
-  eventQty?: number;
 }
 
 type Settings = Pick<
@@ -40,19 +38,22 @@ export class ControllerProps {
   readonly type: string | undefined;
   readonly inSystem: boolean;
   inverseDirection: boolean;
-  eventQty: number;
+  /** Journal records read since the controller was loaded. */
+  eventQty = 0;
   /** Its clock follows the site's time zone. */
   activeGeneralTime: boolean;
   readEventPointer: number | null;
   readonly modes: ControllerModes;
+  readonly utcTimeZone: utcTimeZoneClass;
   /** The times of day at which it switches its mode; none when no list of them is known. */
   modePeriods: ZoneDescription[] | undefined;
 
   constructor(
     fields: ControllerFields,
     private readonly models: Models,
-    readonly utcTimeZone = new utcTimeZoneClass(models),
   ) {
+    this.utcTimeZone = new utcTimeZoneClass(models);
+    this.utcTimeZone.id = fields.utcTimeZoneId || 1;
     const { blockMode, fireMode, securMode } = fields;
     this.id = fields.id;
     this.state = fields.state;
@@ -64,12 +65,19 @@ export class ControllerProps {
     this.type = fields.type;
     this.inSystem = fields.inSystem;
     this.inverseDirection = fields.inverseDirection ?? false;
-    this.eventQty = fields.eventQty ?? 0;
     this.activeGeneralTime = fields.activeGeneralTime ?? true;
     this.readEventPointer = fields.readEventPointer ?? null;
     this.modes = new ControllerModes({ blockMode, fireMode, securMode });
     this.modePeriods = fields.modePeriods;
-    utcTimeZone.id = fields.utcTimeZoneId || 1;
+  }
+
+  /** Takes over the row as it is now. Runs that have begun before go on with this object. */
+  renew(row: ControllerRow): void {
+    const { state, name, desc, inverseDirection, activeGeneralTime } = row;
+    Object.assign(this, { state, name, desc, inverseDirection, activeGeneralTime });
+    const { blockMode, fireMode, securMode, utcTimeZoneId } = row;
+    this.modes.update({ blockMode, fireMode, securMode });
+    this.utcTimeZone.id = utcTimeZoneId || 1;
   }
 
   /** Stores what the operator has changed. */

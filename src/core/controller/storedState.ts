@@ -1,5 +1,8 @@
 import type { Models } from "../../models/registry.ts";
+import { EventType } from "../vantel_event_info.ts";
 import type { SyncOrigin } from "./cardWork.ts";
+import type { KnownEvent } from "./eventRing.ts";
+import { isEvacuating } from "./fireEvents.ts";
 import { describePeriods } from "./modeZones.ts";
 import type { StoredAction } from "./pendingCards.ts";
 import type { ZoneDescription } from "./types.ts";
@@ -7,6 +10,9 @@ import type { ZoneDescription } from "./types.ts";
 /** What is stored of a controller beside its row. */
 export interface StoredState {
   modePeriods?: ZoneDescription[];
+  /** Whether the controller was in evacuation, and the last event of its journal. */
+  isEvacuating?: boolean;
+  lastEvent?: KnownEvent;
   /** Cards that wait to be written. */
   actions: StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
@@ -15,7 +21,7 @@ export interface StoredState {
 
 /** Takes as many statements for a whole bus as for one controller. */
 export async function readStoredStates(
-  { ControllerAction, Identifier, ModePeriods, RequestedCardWrite }: Models,
+  { ControllerAction, ControllerEvent, Identifier, ModePeriods, RequestedCardWrite }: Models,
   ids: number[],
 ): Promise<Map<number, StoredState>> {
   if (ids.length === 0) return new Map();
@@ -24,6 +30,8 @@ export async function readStoredStates(
   const identifiers = await Identifier.table.byId(actions.map(({ identifierId }) => identifierId));
   const cardWrites = await RequestedCardWrite.table.findAll({ controllerId: ids });
   const cards = new Map(Array.from(identifiers, ([id, { pinCode, ...card }]) => [id, card]));
+  const lastEvents = await ControllerEvent.newestOf(ids);
+  const lastOfFires = await ControllerEvent.newestOf(ids, [EventType.EVENT_FIRE, EventType.EVENT_REBOOT]);
 
   const states = new Map(ids.map((id): [number, StoredState] => [id, { actions: [] }]));
   for (const { id, cntrlId, ...period } of periods) {
@@ -37,6 +45,11 @@ export async function readStoredStates(
   for (const { controllerId, mode, user } of cardWrites) {
     const state = states.get(controllerId);
     if (state) state.cardWrite = { mode: mode as SyncOrigin["mode"], user: user ?? "-" };
+  }
+  for (const [id, state] of states) {
+    const [lastEvent, ofFire] = [lastEvents.get(id), lastOfFires.get(id)];
+    state.lastEvent = lastEvent;
+    state.isEvacuating = ofFire !== undefined && isEvacuating(ofFire);
   }
   return states;
 }

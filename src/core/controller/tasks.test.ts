@@ -6,7 +6,8 @@ import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { syncTimeThread } from "./clock.ts";
 import { Controller } from "./controller.ts";
-import { getFireCommandKind, handleFireEvent, syncFireModeTask } from "./fire.ts";
+import { getFireCommandKind, syncFireModeTask } from "./fire.ts";
+import { handleFireEvent } from "./fireEvents.ts";
 import { syncGenericInfoTask } from "./genericInfo.ts";
 
 const NOW = Date.UTC(2026, 5, 1, 12);

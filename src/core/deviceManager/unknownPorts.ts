@@ -1,11 +1,11 @@
 import { isOk } from "../../utils/response.ts";
+import type { SerialPortInfo } from "../../utils/serialPorts.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { ConverterInfo } from "../vantelProtocol.ts";
 import type { UsbAdapters } from "./adapters.ts";
 import type { ExcludedAdapters } from "./excludedAdapters.ts";
 import { deviceLog, usbLog } from "./log.ts";
 import { checkPort, identifyConverter, isUsbReaderAnswer } from "./portProbe.ts";
-import type { UsbPort } from "./usbPorts.ts";
 
 /** To ask a device all that we can takes two seconds. */
 const DEF_UNKNOWN_PORT_RETRY_MS = 30_000;
@@ -22,7 +22,7 @@ export class UnknownPorts {
   ) {}
 
   /** With a converter of the system that had to leave the port to the device. */
-  async identify(port: UsbPort, paused?: ConvertorClass): Promise<ConverterInfo | undefined> {
+  async identify(port: SerialPortInfo, paused?: ConvertorClass): Promise<ConverterInfo | undefined> {
     const { path, serialNumber: adapter } = port;
     const device = `[${path}] S/N: [${adapter || "-"}]`;
     if (Date.now() < (this.unknownPortsRetryAt.get(path) ?? 0)) {

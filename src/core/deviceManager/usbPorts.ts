@@ -1,3 +1,4 @@
+import type { SerialPortInfo } from "../../utils/serialPorts.ts";
 import { failures, log, usbLog } from "./log.ts";
 
 const SUB_MODULE = "SCAN_SERILAL_DEVICE";
@@ -6,16 +7,7 @@ const SUB_MODULE = "SCAN_SERILAL_DEVICE";
 const VENDOR_ID = "0403";
 const CANDIDATE_PIDS: readonly (string | undefined)[] = ["1237", "6001"];
 
-/** A serial port, with the USB adapter behind it if there is one. */
-export interface UsbPort {
-  readonly path: string;
-  readonly vendorId?: string | undefined;
-  readonly productId?: string | undefined;
-  /** Some adapters have none. */
-  readonly serialNumber?: string | undefined;
-}
-
-export type ListPorts = () => Promise<readonly UsbPort[]>;
+export type ListPorts = () => Promise<readonly SerialPortInfo[]>;
 
 /** Lists the ports that a converter can be on. */
 export class UsbPorts {
@@ -23,7 +15,7 @@ export class UsbPorts {
 
   constructor(private readonly listPorts: ListPorts) {}
 
-  async scanSerilalDevice(): Promise<UsbPort[]> {
+  async scanSerilalDevice(): Promise<SerialPortInfo[]> {
     try {
       const ports = await this.listPorts();
       failures.end(SUB_MODULE);
@@ -40,7 +32,7 @@ export class UsbPorts {
     }
   }
 
-  private logNews(ports: readonly UsbPort[]): void {
+  private logNews(ports: readonly SerialPortInfo[]): void {
     const lines = ports.map(
       ({ path, vendorId, productId, serialNumber }) =>
         `USB DEVICE PATH: [${path}] VID: [${vendorId}] PID: [${productId}] S/N: [${serialNumber || "-"}] TYPE: [K480-Vantel] ROLE: [CONVERTER]`,

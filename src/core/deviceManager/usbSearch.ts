@@ -1,3 +1,4 @@
+import type { SerialPortInfo } from "../../utils/serialPorts.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
 import type { ConverterInfo } from "../vantelProtocol.ts";
@@ -10,7 +11,7 @@ import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { DEF_SERIAL_SPEED } from "./portProbe.ts";
 import { UnknownPorts } from "./unknownPorts.ts";
-import { type ListPorts, type UsbPort, UsbPorts } from "./usbPorts.ts";
+import { type ListPorts, UsbPorts } from "./usbPorts.ts";
 
 /** A device that no search has seen for so long has been unplugged in between. */
 const ABSENCE_MS = 10_000;
@@ -44,25 +45,30 @@ export class UsbSearch {
     for (const port of await this.ports.scanSerilalDevice()) await this.place(port);
   }
 
-  private async place(port: UsbPort): Promise<void> {
+  private async place(port: SerialPortInfo): Promise<void> {
     const { path, serialNumber: adapter } = port;
     const members = [...this.pool.workList.values()];
     const here = members.filter((one) => isOn(one, path));
     const known = adapter ? members.find((one) => getUsbAdapterSerial(one) === adapter) : undefined;
     if ([...here, known].some((one) => one?.checkLineLock())) return;
 
+    const isReader = this.excluded.has(adapter);
     if (known && here.includes(known)) return this.stay(known, port);
-    if (known?.props.inSystem || (known && !this.excluded.has(adapter))) return this.move(known, port);
+    if (known && (known.props.inSystem || !isReader)) return this.move(known, port);
 
+    // The adapter is new here, or has no number. Whoever works on the port goes on.
     const occupant = here.find(({ deviceMismatch }) => !deviceMismatch) ?? here[0];
-    if (occupant?.isAnswering || (occupant && !adapter && !occupant.deviceMismatch))
-      return this.stay(occupant, port);
-    if (adapter && occupant) await this.makeWay(occupant, port);
-    if (adapter && this.excluded.has(adapter)) {
-      usbLog.debug(`USB-считыватель в списке исключений, пропуск. S/N: [${adapter}] PORT: [${path}]`);
-      return this.adapters.removeExcludedAdapterFromWorkList(adapter);
-    }
-    const paused = occupant?.props.inSystem ? occupant : undefined;
+    const isUnquestioned = !adapter && !occupant?.deviceMismatch;
+    if (occupant && (occupant.isAnswering || isUnquestioned)) return this.stay(occupant, port);
+    if (occupant && adapter) await this.makeWay(occupant, port);
+    if (!isReader) return this.meet(port, occupant?.props.inSystem ? occupant : undefined);
+    usbLog.debug(`USB-считыватель в списке исключений, пропуск. S/N: [${adapter}] PORT: [${path}]`);
+    await this.adapters.removeExcludedAdapterFromWorkList(adapter);
+  }
+
+  /** Asks the device who it is. A converter of the system may have had to leave the port to it. */
+  private async meet(port: SerialPortInfo, paused: ConvertorClass | undefined): Promise<void> {
+    const { path, serialNumber: adapter } = port;
     const banner = await this.unknownPorts.identify(port, paused);
     if (!banner) return;
     const owner = this.ownerOf(banner, path);
@@ -72,7 +78,10 @@ export class UsbSearch {
   }
 
   /** The converter is where it was. One that has been away, or that is waited for, is connected at once. */
-  private async stay(converter: ConvertorClass, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async stay(
+    converter: ConvertorClass,
+    { path, serialNumber: adapter }: SerialPortInfo,
+  ): Promise<void> {
     const { client, reconnection } = converter;
     if (adapter) {
       await this.excluded.forgiveExcludedAdapter(adapter);
@@ -86,7 +95,10 @@ export class UsbSearch {
     await this.adapters.pauseAddressOccupants(path, converter, adapter);
   }
 
-  private async move(converter: ConvertorClass, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async move(
+    converter: ConvertorClass,
+    { path, serialNumber: adapter }: SerialPortInfo,
+  ): Promise<void> {
     const { line, props } = converter;
     if (adapter) await this.excluded.forgiveExcludedAdapter(adapter);
     const speed = line.type === "SERIAL" ? line.port : DEF_SERIAL_SPEED;
@@ -96,7 +108,7 @@ export class UsbSearch {
   /** Closes the port for the device that is there now. */
   private async makeWay(
     occupant: ConvertorClass,
-    { path, serialNumber: adapter = "" }: UsbPort,
+    { path, serialNumber: adapter = "" }: SerialPortInfo,
   ): Promise<void> {
     const { deviceMismatch, props } = occupant;
     if (!props.inSystem) {
@@ -129,7 +141,7 @@ export class UsbSearch {
     return members.find(({ props }) => isSameNumber(props.serial, serial)) ?? members.find(isNameless);
   }
 
-  private async takeBack(owner: ConvertorClass, port: UsbPort): Promise<void> {
+  private async takeBack(owner: ConvertorClass, port: SerialPortInfo): Promise<void> {
     const { path, serialNumber: adapter } = port;
     const device = `S/N: [${owner.props.serial}] опознан на порту [${path}]`;
     usbLog.info(`Конвертер ${device} (USB-адаптер S/N: [${adapter || "-"}])`);
@@ -137,7 +149,7 @@ export class UsbSearch {
     else await this.move(owner, port);
   }
 
-  private async admit(banner: ConverterInfo, { path, serialNumber: adapter }: UsbPort): Promise<void> {
+  private async admit(banner: ConverterInfo, { path, serialNumber: adapter }: SerialPortInfo): Promise<void> {
     const { mode, serial, type } = banner;
     const device = `S/N: [${serial}] PORT: [${path}]`;
     if (mode !== undefined && !isConverterModeAdvanced(mode))

@@ -1,6 +1,7 @@
+import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { wholeNumber } from "./read.ts";
-import { type Answer, Refusal } from "./route.ts";
+import type { Answer } from "./route.ts";
 
 /** Gives what was sent the type of the field, and throws a `Misfit` where that can't be. A route may add its own. */
 export type Field<Value> = (sent: unknown) => Value;
@@ -99,6 +100,9 @@ export function orNull<Value>(field: Field<Value>): Field<Value | null> {
 export function chosen<Value>(field: Field<Value>): Field<Value | null> {
   return (sent) => (sent === null || sent === "" ? null : field(sent));
 }
+
+/** A picture that was chosen for somebody, if one was. */
+export const picture = optional(chosen(part({ type: optional(orNull(text)), raw: text })));
 
 /** For what the route looks at itself. */
 export const anything: Field<unknown> = (sent) => sent;

@@ -3,6 +3,7 @@ import { UserRole } from "../../core/userRole.ts";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
+import { optional, orNull, recordOf, text, whole } from "../frame/fields.ts";
 import { cookieOf, idOf } from "../frame/read.ts";
 import { answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
@@ -11,6 +12,8 @@ const LINK_LIMIT = 10;
 const COOKIE_LIFETIME_MS = 31_540_000_000_000;
 
 export const router = createRouter();
+
+const newLink = { userId: whole, redirectPage: optional(text), name: optional(orNull(text)) };
 
 /** Two at once could both find room for a user's last link. */
 const generations = new Turns();
@@ -22,10 +25,12 @@ router.post(
     "USERS_LINK_GENERATION",
     { journal: "exceptions", console: "always" },
     async ({ body, user }, { response }) => {
-      const userId = idOf(body.userId);
-      if (user?.role !== UserRole.ADMIN || !userId)
-        return { key: "ERROR_INVALID_PARAMETER", details: " MESSAGE: [Invalid user for link generation]" };
-      const { redirectPage = "/index.html", name = null } = body;
+      const refusal = {
+        key: "ERROR_INVALID_PARAMETER",
+        details: " MESSAGE: [Invalid user for link generation]",
+      } as const;
+      const { userId, redirectPage = "/index.html", name = null } = recordOf(body, newLink, refusal);
+      if (user?.role !== UserRole.ADMIN || userId < 1) return refusal;
       const cookieKey = randomString();
       const link = await generations.take(userId, async () => {
         if ((await models.UsersAuthLinks.table.count({ userId })) >= LINK_LIMIT) return undefined;
@@ -34,13 +39,13 @@ router.post(
       if (!link) return { key: "AUTH_LINK_LIMIT_OVER_ERROR" };
 
       const message = ` MESSAGE: [${link.message}]`;
-      const details = `${message} USER_ID: [${body.userId}]`;
+      const details = `${message} USER_ID: [${userId}]`;
       if (isOk(link)) {
         const expires = new Date(Date.now() + COOKIE_LIFETIME_MS);
         response.cookie("userLogin", cookieKey, { httpOnly: true, expires });
         return { key: "USERS_LINK_GENERATION_OK", details, data: link.data, journal: true };
       }
-      const refusal = answerTo(
+      const failed = answerTo(
         link,
         {
           ERROR_NOT_FOUND: ["USER_IS_NOT_IN_SYSTEM", message],
@@ -49,7 +54,7 @@ router.post(
         },
         ["USERS_LINK_GENERATION_ERROR", ` ${details}`],
       );
-      return { ...refusal, data: null, journal: refusal.key === "USERS_LINK_GENERATION_ERROR" };
+      return { ...failed, data: null, journal: failed.key === "USERS_LINK_GENERATION_ERROR" };
     },
   ),
 );

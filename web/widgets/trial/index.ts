@@ -2,6 +2,7 @@
 import { render } from "lit-html";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { drowIdentifierCart } from "../cardDisplay.ts";
+import { drawPagination, type WantedPage } from "../pagination.ts";
 import { Picker } from "../picker.ts";
 import { createTree, createTreeOption } from "../treeLists.ts";
 import { TreePicker } from "../treePicker.ts";
@@ -36,6 +37,12 @@ document.addEventListener("lang-ready", () => {
 
   drawEntry(find("#entry"));
   render([drowIdentifierCart("0A1B2C"), drowIdentifierCart(null)], find("#cards"));
+
+  drawPagination({ page: 2, start: 10, recordsTotal: 57 });
+  document.addEventListener("page-changing", (event) => {
+    const { detail } = event as CustomEvent<WantedPage>;
+    drawPagination({ ...detail, recordsTotal: 57 });
+  });
 
   const dialog = find<HTMLDialogElement>("#removal");
   find("#remove").addEventListener("click", () => {

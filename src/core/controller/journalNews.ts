@@ -1,0 +1,141 @@
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { nowText } from "../helpers.ts";
+import {
+  EVENT_SIZE,
+  isSameEvent,
+  normalizeEventReadPointer,
+  planEventReadSegments,
+  planFullEventRing,
+} from "./eventRing.ts";
+import { lookForFires } from "./fireEvents.ts";
+import { knownEvent } from "./journalEvents.ts";
+import { controllerReadEvents, type ReadEvents } from "./journalReading.ts";
+import { reportLoss } from "./journalStore.ts";
+import { log } from "./log.ts";
+import { type EventPointers, readPointer } from "./registers.ts";
+import type { Bus, Controller } from "./types.ts";
+
+const SUB_MODULE = "SYNC_EVENT_THREAD";
+
+/** A read of so many records shows as a long operation. */
+const LONG_EVENT_READ_CELLS = 600;
+
+/** More records than a door writes from one visit to the next. */
+const JUMP_CELLS = 40;
+
+/** A false reply passes the checksum now and then. What it says of the pointer holds only if it is near, or said twice. */
+export async function readPointers(
+  controller: Controller,
+  { header, line }: Bus,
+): Promise<BasicResponse<EventPointers>> {
+  const ask = () => readPointer(controller.props.idOnBus, header, line);
+  const first = await ask();
+  const area = ringSize(controller);
+  if (!isOk(first) || !isJump(startOf(controller, first.data), first.data.writeEventPointer, area))
+    return first;
+  const second = await ask();
+  if (!isOk(second) || !isJump(first.data.writeEventPointer, second.data.writeEventPointer, area))
+    return second;
+  return failure("ERROR_NOT_READY", "The write pointer is uncertain");
+}
+
+/**
+ * Reads what is new and looks through it for fires, the whole of it before anything else is done. Answers whether
+ * everything up to the controller's write pointer is read.
+ */
+export async function readNewEvents(
+  controller: Controller,
+  bus: Bus,
+  pointers: EventPointers,
+): Promise<boolean> {
+  const { journal } = controller;
+  const area = ringSize(controller);
+  const end = normalizeEventReadPointer(pointers.writeEventPointer, area) ?? 0;
+  if (isBack(controller)) {
+    journal.wasAway = false;
+    const lapped = await hasLapped(controller, bus);
+    journal.wasAway ||= !isOk(lapped);
+    if (!isOk(lapped)) return giveUp(controller, lapped);
+    if (lapped.data && !journal.isLapped)
+      reportLoss(controller, "The controller has written more than it keeps: older records are lost");
+    journal.isLapped ||= lapped.data;
+  }
+  journal.next = startOf(controller, pointers);
+  journal.isDoubtful ||= journal.isLapped || isJump(journal.next, end, area);
+  const plan = () =>
+    journal.isLapped ? planFullEventRing(end, area) : planEventReadSegments(journal.next, end, area);
+  const left = () => plan().segments.reduce((sum, { from, to }) => sum + to - from, 0) / EVENT_SIZE;
+  if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
+  try {
+    while (left() > 0) {
+      const read = await controllerReadEvents(controller, bus, plan());
+      if (!isOk(read)) return giveUp(controller, read);
+      // The line was lost on the way: these may be records of different rounds.
+      if (journal.wasAway) return false;
+      take(controller, read.data);
+      controller.updateBusy(busy, (busy?.total ?? 0) - left());
+    }
+    journal.isDoubtful = false;
+    return true;
+  } finally {
+    controller.endBusy(busy);
+  }
+}
+
+function take(controller: Controller, read: ReadEvents): void {
+  const { journal, props } = controller;
+  const { eventList: records, lastReadAddress: to, emptyQty, skippedQty } = read;
+  log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_GET_EVENT", () => {
+    const others = `${emptyQty ? ` EMPTY: [${emptyQty}]` : ""}${skippedQty ? ` SKIPPED: [${skippedQty}]` : ""}`;
+    const about = `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
+    return `${about} EVENTS: [${records.length}]${others}`;
+  });
+  lookForFires(controller, records);
+  const last = records.at(-1);
+  journal.last = last && knownEvent(last, controller);
+  journal.next = to;
+  journal.isLapped = false;
+  journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful });
+  props.eventQty += records.length;
+}
+
+/** Whether it was off the bus, or may have been. Then it is visited as if it had news. */
+export function isBack({ journal, status }: Controller): boolean {
+  return journal.wasAway || status !== "ONLINE";
+}
+
+/** Whether the controller has gone round its ring without us: then another record stands where we have stopped. */
+async function hasLapped(controller: Controller, bus: Bus): Promise<BasicResponse<boolean>> {
+  const { last } = controller.journal;
+  if (!last) return ok("Nothing is known of the journal", false);
+  const cell = { from: last.addrInBank, to: last.addrInBank + EVENT_SIZE, isTail: false };
+  const read = await controllerReadEvents(controller, bus, { segments: [cell], lastReadAddress: cell.to });
+  if (!isOk(read)) return read as BasicResponse<never>;
+  const [record] = read.data.eventList;
+  const isOther = record !== undefined && !isSameEvent(last, knownEvent(record, controller));
+  return ok("The last record is compared", isOther);
+}
+
+function giveUp(controller: Controller, { message, status }: BasicResponse): false {
+  const details = ` STATUS: [${status}] SERIAL: [${controller.props.serial}]`;
+  log.console(SUB_MODULE, "CONTROLLER_EVENT_READ_ERROR", details);
+  controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", message);
+  return false;
+}
+
+/** Only a controller that was never read tells itself where to begin. */
+function startOf(controller: Controller, { readEventPointer }: EventPointers): number {
+  const { info, journal } = controller;
+  const area = ringSize(controller);
+  const known = journal.next ?? normalizeEventReadPointer(info.readEventPointer, area);
+  return known ?? normalizeEventReadPointer(readEventPointer, area) ?? 0;
+}
+
+function isJump(from: number, to: number, area: number): boolean {
+  return (to - from + area) % area > JUMP_CELLS * EVENT_SIZE;
+}
+
+export function ringSize({ info }: Controller): number {
+  return (info.memorySizeBits ?? 0) * EVENT_SIZE;
+}

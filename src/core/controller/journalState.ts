@@ -1,0 +1,30 @@
+import type { KnownEvent } from "./eventRing.ts";
+import type { ReadRecords } from "./journalEvents.ts";
+import { JournalStore } from "./journalStore.ts";
+import type { Controller } from "./types.ts";
+
+/** How far the journal of a controller is read. Our tables follow when they can. */
+export class JournalState {
+  /** Where the next read begins; none before the first. */
+  next: number | undefined;
+  /** We were away, and the controller may have filled its whole ring meanwhile. */
+  wasAway = true;
+  /** All records are new, although the next one comes from where we have stopped. */
+  isLapped = false;
+  /** Until the journal is read to its end, records can come that are stored already. */
+  isDoubtful = false;
+  /** What was looked through for fires, and waits for its cards to be found out. */
+  readonly unprepared: ReadRecords[] = [];
+  readonly store: JournalStore;
+  /** What the controller itself was told last of all this. */
+  toldPointer: number | undefined;
+
+  constructor(
+    controller: Controller,
+    /** The last record that was read. If another one stands in its cell now, the ring has gone round without us. */
+    public last: KnownEvent | undefined,
+  ) {
+    this.store = new JournalStore(controller);
+    this.toldPointer = controller.info.readEventPointer;
+  }
+}

@@ -1,0 +1,210 @@
+import type { NewControllerEvent } from "../../models/controllerEvent.ts";
+import { groupBy } from "../../utils/groupBy.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import type { IncomingEvent } from "../accessGatewayClass.ts";
+import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
+import { isSameEvent } from "./eventRing.ts";
+import { log } from "./log.ts";
+import type { Controller } from "./types.ts";
+
+const SUB_MODULE = "PREPARE_PUSH_EVENTS";
+
+/** A record of a controller's journal with its card and its time, ready to be stored. */
+export interface PreparedEvent extends IncomingEvent {
+  type: ControllerEvent["type"];
+  addrInBank: number;
+  flags: number;
+}
+
+/** Events that were read together. */
+export interface JournalPart {
+  events: PreparedEvent[];
+  /** Where the journal goes on behind them. */
+  to: number;
+  /** Some of them may be stored already. */
+  isDoubtful: boolean;
+}
+
+/** Events that are stored together, unless more were read at once. */
+const BATCH = 500;
+
+/** Events that may wait, more than any controller keeps itself. */
+const MOST_WAITING = 10_000;
+
+const RETRY_MS = 1000;
+
+/** What the access journal is made from. */
+const accessTypes: readonly number[] = [
+  EventType.EVENT_OPENED_WITH_BUTTON,
+  EventType.EVENT_KEY_NOT_FOUND,
+  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
+  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
+  EventType.EVENT_OPENED_WITH_RS485,
+  EventType.EVENT_DOOR_HACKED,
+  EventType.EVENT_DOOR_FREE,
+  EventType.EVENT_ENTER_SUCCESS,
+  EventType.EVENT_DUPLICATE_ENTER,
+  EventType.EVENT_DOOR_OPENED,
+  EventType.EVENT_DOOR_CLOSED,
+  EventType.EVENT_ENTER_DENIED,
+];
+
+export function isAccessEventType(code: number): boolean {
+  return accessTypes.includes(code);
+}
+
+/**
+ * Brings the events of one controller into our tables, and those about the door to the access gateway, in their order
+ * and once each. The database can be away for hours: whoever reads the journal doesn't wait for it.
+ */
+export class JournalStore {
+  /** What is under way. It never fails. */
+  work: Promise<void> = Promise.resolve();
+  /** The first part is under way. */
+  private readonly waiting: JournalPart[] = [];
+  /** Access events of the first part that the last attempt has got as far as to store. */
+  private kept: IncomingEvent[] = [];
+  private isStopped = false;
+  private timer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly controller: Controller) {}
+
+  add(part: JournalPart): void {
+    const [first, ...others] = this.waiting;
+    const last = others.at(-1);
+    if (last && !last.isDoubtful && !part.isDoubtful && last.events.length < BATCH) {
+      last.events.push(...part.events);
+      last.to = part.to;
+    } else this.waiting.push(part);
+    this.shorten();
+    if (!first) this.work = this.storeAll();
+  }
+
+  /** What waits is still in the controller, and our tables know where it begins. */
+  stop(): void {
+    this.isStopped = true;
+    clearTimeout(this.timer);
+  }
+
+  private async storeAll(): Promise<void> {
+    const { serial } = this.controller.props;
+    let hasFailed = false;
+    for (let [part] = this.waiting; part && !this.isStopped; [part] = this.waiting) {
+      const stored = await attempt(() => this.store(part));
+      if (isOk(stored)) this.waiting.shift();
+      else {
+        if (!hasFailed) log.fault(SUB_MODULE, ` S/N: [${serial}] ${stored}`);
+        await this.pause();
+      }
+      hasFailed = !isOk(stored);
+    }
+  }
+
+  private pause(): Promise<void> {
+    return new Promise((resolve) => {
+      this.timer = setTimeout(resolve, RETRY_MS);
+    });
+  }
+
+  private shorten(): void {
+    const quantity = this.waiting.reduce((sum, { events }) => sum + events.length, 0);
+    if (quantity <= MOST_WAITING) return;
+    const lost = this.waiting.splice(1, 1).flatMap(({ events }) => events);
+    reportLoss(this.controller, `${lost.length} records can't wait for the database any longer`);
+  }
+
+  private async store(part: JournalPart): Promise<BasicResponse> {
+    const { accessGate } = this.controller.services;
+    if (!accessGate.isReady) return failure("ERROR_NOT_READY", "The access gateway is not ready");
+    const events = part.isDoubtful ? await this.unstored(part.events) : part.events;
+    const stored = await this.storeAccepted(events, part.to);
+    if (!isOk(stored) && !(await this.isStoredYet(part, stored))) return stored;
+
+    this.controller.info.readEventPointer = part.to;
+    for (const event of this.kept) accessGate.pushEvent(event);
+    this.kept = [];
+    return ok("Event processing done");
+  }
+
+  /**
+   * Our tables can have the journal up to another place than we thought: the last attempt has gone through and only its
+   * answer was lost, or another object for the same controller has read on in the meantime.
+   */
+  private async isStoredYet(part: JournalPart, { status }: BasicResponse): Promise<boolean> {
+    if (status !== "ERROR_NOT_FOUND") return false;
+    const { info, props, services } = this.controller;
+    const row = unwrap(await services.models.Controller.getProps(props.id));
+    info.readEventPointer = row.readEventPointer ?? undefined;
+    part.isDoubtful = true;
+    const ids = this.kept.flatMap(({ waitingId = [] }) => waitingId);
+    return ids.length > 0 && (await services.models.WaitingAccessEvent.table.count({ id: ids })) > 0;
+  }
+
+  private async unstored(events: PreparedEvent[]): Promise<PreparedEvent[]> {
+    const { props, services } = this.controller;
+    const cells = events.map(({ addrInBank }) => addrInBank);
+    const { ControllerEvent } = services.models;
+    const end = Number.MAX_SAFE_INTEGER;
+    const stored = unwrap(await ControllerEvent.findImportCandidates(props.id, cells, 0, end));
+    const byCell = groupBy(stored, ({ addrInBank }) => addrInBank);
+    return events.filter(
+      (event) =>
+        !byCell
+          .get(event.addrInBank)
+          ?.some((known) => isSameEvent(known, { ...event, type_num: event.type.code })),
+    );
+  }
+
+  /** Events that can never be stored are left out: they would hold up all behind them. */
+  private async storeAccepted(events: readonly PreparedEvent[], to: number): Promise<BasicResponse> {
+    const stored = await this.storeAtOnce(events, to);
+    if (stored.status !== "ERROR_INVALID_DATA") return stored;
+    const { props, services } = this.controller;
+    const accepted: PreparedEvent[] = [];
+    for (const event of events) {
+      const refusal = await services.models.ControllerEvent.refusalOf(rowOf(event));
+      if (refusal === undefined) accepted.push(event);
+      else {
+        const details = ` S/N: [${props.serial}] ADDR: [${event.addrInBank}] MESSAGE: [${refusal}]`;
+        log.report(SUB_MODULE, "EVENT_UNPACK_ERROR", details);
+      }
+    }
+    return this.storeAtOnce(accepted, to);
+  }
+
+  /** Whenever the server ends, each event is stored and counts as read, or neither. */
+  private storeAtOnce(events: readonly PreparedEvent[], to: number): Promise<BasicResponse> {
+    const { info, props, services } = this.controller;
+    const { accessGate, models } = services;
+    return attempt(() =>
+      models.connection.transaction(async () => {
+        unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
+        unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
+        this.kept = await accessGate.keep(events.filter(({ type }) => isAccessEventType(type.code)));
+        return ok("Event processing done");
+      }),
+    );
+  }
+}
+
+export function reportLoss({ props }: Controller, reason: string): void {
+  const details = ` S/N: [${props.serial}] MESSAGE: [${reason}]`;
+  log.report("SYNC_EVENT_THREAD", "CONTROLLER_PULL_EVENT_ERROR", details);
+}
+
+function rowOf({ cntrlId, type, utcTimeZoneInfo, ...event }: PreparedEvent): NewControllerEvent {
+  const { code, addrInBank, flags, time, direction } = event;
+  const { id, rowId } = utcTimeZoneInfo;
+  return {
+    code,
+    addrInBank,
+    flags,
+    time,
+    direction,
+    type: type.name,
+    type_num: type.code,
+    controller_id: cntrlId,
+    utcTimeZoneId: rowId,
+    gmtOffsetId: id,
+  };
+}
