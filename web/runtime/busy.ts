@@ -34,8 +34,10 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
 }
 
 export function startBusyButtons(): void {
-  const swallow = (event: Event) => {
-    if (!(event.target as Element).closest('[aria-disabled="true"]')) return;
+  const swallow = (event: MouseEvent) => {
+    // Keys have no clicks that are counted.
+    const repeated = event.detail > 1 ? ", [data-single-click]" : "";
+    if (!(event.target as Element).closest(`[aria-disabled="true"]${repeated}`)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
