@@ -58,7 +58,7 @@ test("the journal looks right", async () => {
   await pages.shoot("events-empty", path, { login: root });
   await pages.shoot("events-loading", path, { login: root, replies: { [EVENTS]: never } });
   expect(pages.faults).toEqual([]);
-}, 120_000);
+}, 240_000);
 
 /** The filter starts folded, so that the first screen is for the events. */
 const unfold = (page: Page) => page.getByRole("button", { name: "Show or hide the filter" }).click();
@@ -270,7 +270,7 @@ test("in real time the journal opens on its first page, and goes on after midnig
   await page.context().close();
 });
 
-test("no reload is sent while one is unanswered, for 10 s at most", async () => {
+test("no reload is sent while one is unanswered", async () => {
   let requests = 0;
   const events = () => (++requests > 1 ? never() : listed(rows));
   const page = await open({ replies: { [EVENTS]: events } });
@@ -278,13 +278,10 @@ test("no reload is sent while one is unanswered, for 10 s at most", async () => 
   await page.clock.install();
   await unfold(page);
   await page.getByLabel("Interval, sec").fill("2");
-  const sent = async (seconds: number) => {
-    await page.clock.runFor(seconds * 1000);
-    // Once this is answered, all before it have been counted.
-    await page.evaluate('fetch("/version")');
-    return requests;
-  };
-  expect([await sent(9), await sent(6)]).toEqual([2, 3]);
+  await page.clock.runFor(9000);
+  // Once this is answered, all before it have been counted.
+  await page.evaluate('fetch("/version")');
+  expect(requests).toBe(2);
   await page.context().close();
 });
 

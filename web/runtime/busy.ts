@@ -35,9 +35,9 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
 
 export function startBusyButtons(): void {
   const swallow = (event: MouseEvent) => {
-    // Keys have no clicks that are counted.
-    const repeated = event.detail > 1 ? ", [data-single-click]" : "";
-    if (!(event.target as Element).closest(`[aria-disabled="true"]${repeated}`)) return;
+    const control = (event.target as Element).closest('[aria-disabled="true"], [data-deletes]');
+    // After the first click of a double click the next thing to delete may lie under the pointer.
+    if (!control || (!control.ariaDisabled && event.detail < 2)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

@@ -46,7 +46,9 @@ export class Form<R extends Readers> {
       const field = this.box.querySelector<Field>(`[name="${name}"]`);
       return field && !field.disabled ? [[field, read(field.value, field)] as const] : [];
     });
-    for (const [field, value] of taken) markField(field, value instanceof Refusal ? value.reason : undefined);
+    for (const [field, value] of taken)
+      if (value instanceof Refusal) markField(field, value.reason);
+      else clearMarks(field);
     const refused = taken.find(([, value]) => value instanceof Refusal);
     refused?.[0].focus();
     return refused
@@ -77,11 +79,10 @@ export function startForms(): void {
 
 let problems = 0;
 
-/** Shows that a field can be taken or, beside it, why not. */
-export function markField(field: Element, reason?: string): void {
+/** Shows beside a field why it can't be taken. */
+export function markField(field: Element, reason: string): void {
   clearMarks(field);
-  field.classList.add(reason ? "state-invalid" : "state-valid");
-  if (!reason) return;
+  field.classList.add("state-invalid");
   const problem = document.createElement("small");
   problem.className = "field-problem";
   problem.id = `field-problem-${++problems}`;
@@ -95,7 +96,7 @@ export function markField(field: Element, reason?: string): void {
 
 export function clearMarks(...fields: Element[]): void {
   for (const field of fields) {
-    field.classList.remove("state-valid", "state-invalid");
+    field.classList.remove("state-invalid");
     if (!field.ariaInvalid) continue;
     field.ariaInvalid = null;
     field.removeAttribute("aria-describedby");

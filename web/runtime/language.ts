@@ -1,5 +1,6 @@
 import type en from "../../lang/en.json";
 import { readCookie, writeCookie } from "./cookies.ts";
+import { fetchFile } from "./files.ts";
 import { fillTemplate } from "./template.ts";
 
 export type Dictionary = typeof en;
@@ -25,19 +26,21 @@ export function startLanguageSelect(): void {
   });
 }
 
-/** Chooses the language of the page and fills in its texts. */
+/** Chooses the language of the page and loads its texts. */
 export async function loadLanguage(): Promise<void> {
   const offered = await load<string[]>("/langs/");
-  if (offered?.length) {
-    LANG_IN_SYSTEM = offered;
-    select()?.replaceChildren(...offered.map((code) => new Option(code.toUpperCase(), code)));
-  }
+  if (offered?.length) LANG_IN_SYSTEM = offered;
   LANG_SYSTEM = chosenLanguage(LANG_IN_SYSTEM, readCookie("lang"), LANG_SYSTEM);
   LOCALIZATION_LANG = LANG_SYSTEM === "en" ? "en-gb" : LANG_SYSTEM;
   LANG_FILE = await load<Dictionary>(`/langs/${LANG_SYSTEM}`);
+}
+
+/** Fills in the texts of the page, once its markup is complete. */
+export function showLanguage(): void {
   document.documentElement.lang = LANG_SYSTEM;
   fillTemplate(document.body, LANG_FILE);
   const languages = select();
+  languages?.replaceChildren(...LANG_IN_SYSTEM.map((code) => new Option(code.toUpperCase(), code)));
   if (languages) languages.value = LANG_SYSTEM;
 }
 
@@ -58,7 +61,7 @@ export function checkLangInSystem(code: string): void {
 
 /** Each language has its address, so that the browser may keep it; no other request of the pages is cached. */
 async function load<T>(path: string): Promise<T> {
-  const { data }: { data: T } = await (await fetch(path)).json();
+  const { data }: { data: T } = await (await fetchFile(path)).json();
   return data;
 }
 

@@ -1,5 +1,5 @@
 import type { MenuEntry, RoleMenu } from "../../src/core/roleMenus.ts";
-import { QueryAjax } from "./requests.ts";
+import { askUntilAnswered } from "./polls.ts";
 
 /** What the role of the user may open. */
 export let ROLE_MENU: RoleMenu | undefined;
@@ -10,9 +10,8 @@ export async function buildMenu(box: Element): Promise<void> {
     group: take(box, "j-menu-btn-dropdown"),
     link: take(box, "j-menu-btn"),
   };
-  const { reply } = await QueryAjax<RoleMenu>({ url: "user/menu", method: "GET" });
-  ROLE_MENU = reply?.data ?? undefined;
-  for (const [key, entry] of Object.entries(ROLE_MENU?.menu ?? {})) {
+  ROLE_MENU = await askUntilAnswered<RoleMenu>({ url: "user/menu", method: "GET" });
+  for (const [key, entry] of Object.entries(ROLE_MENU.menu ?? {})) {
     const item = (entry.sub ? prototypes.group : prototypes.link).cloneNode(true) as Element;
     const heading = item.querySelector(".nav-link");
     if (heading) label(heading, key, entry.icon);

@@ -1,7 +1,18 @@
 import { pause } from "./connection.ts";
 import { LatestAnswer } from "./latest.ts";
+import { QueryAjax, type RequestParameters } from "./requests.ts";
 
+const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
+
+/** For what a page can't do without: the data of the first answer that has any. */
+export async function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
+  for (let wait = FIRST_PAUSE_MS; ; wait = Math.min(wait * 2, LONGEST_PAUSE_MS)) {
+    const { reply } = await QueryAjax<T>({ ...request, isPoll: true });
+    if (reply?.data) return reply.data;
+    await pause(wait);
+  }
+}
 
 /**
  * Asks again and again, with a pause after each answer. The pauses grow while it fails, and it waits for a lost

@@ -4,9 +4,10 @@ import { startBusyButtons } from "./busy.ts";
 import { startCards } from "./cards.ts";
 import { startDialogs } from "./dialogs.ts";
 import { startDropdowns } from "./dropdowns.ts";
+import { fetchFile } from "./files.ts";
 import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
-import { loadLanguage, startLanguageSelect } from "./language.ts";
+import { loadLanguage, showLanguage, startLanguageSelect } from "./language.ts";
 import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
@@ -34,12 +35,14 @@ void start();
 async function start(): Promise<void> {
   const header = document.querySelector("#header-box");
   const menu = document.querySelector("#headerMenuCollapse");
+  const language = loadLanguage();
   if (header && menu) {
     await Promise.all([getSystemSettings(), fetchInto(header, "header-container"), loadMenu(menu)]);
     finishHeader(header);
   }
   document.dispatchEvent(new Event("header-box-ready"));
-  await loadLanguage();
+  await language;
+  showLanguage();
   document.dispatchEvent(new Event("lang-ready"));
   // By now every script has drawn what it can draw without the server.
   document.querySelector("#fakeLoader")?.remove();
@@ -59,10 +62,10 @@ async function loadMenu(box: Element): Promise<void> {
   if (await fetchInto(box, "menu-container")) await buildMenu(box);
 }
 
-/** A template that doesn't arrive leaves its box empty. */
+/** A template that the server hasn't got leaves its box empty. */
 async function fetchInto(box: Element, template: string): Promise<boolean> {
-  const reply = await fetch(`/html-model/${template}.html`).catch(() => undefined);
-  if (!reply?.ok) return false;
+  const reply = await fetchFile(`/html-model/${template}.html`);
+  if (!reply.ok) return false;
   box.innerHTML = await reply.text();
   return true;
 }

@@ -24,25 +24,19 @@ export function activeSwitch(label: string, state: string | null | undefined, is
   </label>`;
 }
 
+/** What a bin deletes is gone at the first click, and the second of a double click does nothing. */
 export function iconButton(name: string, icon: string, label: string, isOff = false) {
-  return html`
-    <button class="btn btn-icon ${name}" type="button" aria-label=${label} data-tip ${off(isOff)}>
-      <i class="fe fe-${icon}"></i>
-    </button>
-  `;
-}
-
-/** For what is deleted without a question. By the second click of a double click another record may lie under the pointer. */
-export function deleteButton(name: string, isOff = false) {
   return html`
     <button
       class="btn btn-icon ${name}"
       type="button"
-      aria-label=${LANG_FILE.del}
+      aria-label=${label}
       data-tip
-      data-single-click
+      ?data-deletes=${icon === "trash"}
       ${off(isOff)}
-    ><i class="fe fe-trash"></i></button>
+    >
+      <i class="fe fe-${icon}"></i>
+    </button>
   `;
 }
 

@@ -63,7 +63,7 @@ export class LiveTable<Row> {
   async #keepUp(): Promise<boolean> {
     // The rows are left alone while a command runs that was given on one of them.
     const isAtRest = !this.box.querySelector(".btn-loading") && !this.#table?.isLoading;
-    if (this.isActive() && isAtRest) await this.refresh();
-    return !this.#table?.hasFailed;
+    if (!this.#table || !this.isActive() || !isAtRest) return true;
+    return this.#table.reload({ isPoll: true });
   }
 }

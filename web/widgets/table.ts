@@ -113,9 +113,9 @@ export class PagedTable<Row> {
   }
 
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
-  async reload(url = this.#url): Promise<boolean> {
+  async reload({ url = this.#url, isPoll = false } = {}): Promise<boolean> {
     this.#url = url;
-    return url !== "" && this.#load(this.#answers.poll(), true);
+    return url !== "" && this.#load(this.#answers.poll(), true, isPoll);
   }
 
   /** Changes shown records between two loads. Those that `change` hands back as they were aren't drawn again. */
@@ -139,17 +139,19 @@ export class PagedTable<Row> {
     this.#save();
     this.#draw();
     this.host.ariaBusy = "true";
-    return this.#load(this.#answers.open(), false);
+    return this.#load(this.#answers.open());
   }
 
-  async #load(isWanted: () => boolean, isReload: boolean): Promise<boolean> {
+  async #load(isWanted: () => boolean, isReload = false, isPoll = false): Promise<boolean> {
     const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
     this.#unanswered++;
     const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
       url: tableAddress(this.#url, ++this.#requests, view, columns),
       method: "GET",
-      timeout: TIMEOUT_MS,
+      // A poll that waits for long would keep the next one away.
+      timeout: isPoll ? undefined : TIMEOUT_MS,
+      isPoll,
     });
     this.#unanswered--;
     if (!isWanted()) return false;

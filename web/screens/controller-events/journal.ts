@@ -6,8 +6,6 @@ import { ChangeQtyEvent } from "../../widgets/eventCount.ts";
 import { PeriodFilterFollow } from "../../widgets/periodFilter.ts";
 import { PagedTable } from "../../widgets/table.ts";
 
-const LONGEST_WAIT_MS = 10_000;
-
 interface Filter {
   /** Door times, as the events have them. */
   fromDate?: number;
@@ -40,7 +38,7 @@ export function drawTable(): void {
 /** Lists what passes the filter, from the first page on or from where the table was left. */
 export async function GetSystemLog(chosen: Filter, resetPage: boolean): Promise<void> {
   filter = chosen;
-  await waitFor(table.open(address(), resetPage));
+  await table.open(address(), resetPage);
 }
 
 function address(): string {
@@ -48,25 +46,11 @@ function address(): string {
   return `controllers/event?${fields.map(([name, value]) => `${name}=${value}`).join("&")}`;
 }
 
-export async function refresh(): Promise<void> {
+export function refresh(isPoll = false): Promise<boolean> {
   const period = PeriodFilterFollow();
   if (period) {
     filter.fromDate = doorTimeOf(period.fromDate.getTime());
     if (period.toDate && filter.toDate) filter.toDate = doorTimeOf(period.toDate.getTime());
   }
-  await waitFor(table.reload(address()));
-}
-
-let waitsUntil = 0;
-
-/** Leaves a reload out while an answer is still to come: they would pile up on a slow server. */
-export function refreshUnlessWaiting(): void {
-  if (performance.now() >= waitsUntil) void refresh();
-}
-
-async function waitFor(answer: Promise<unknown>): Promise<void> {
-  const limit = performance.now() + LONGEST_WAIT_MS;
-  waitsUntil = limit;
-  await answer;
-  if (waitsUntil === limit) waitsUntil = 0;
+  return table.reload({ url: address(), isPoll });
 }

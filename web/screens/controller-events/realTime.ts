@@ -1,7 +1,8 @@
 import { find } from "../../runtime/dom.ts";
+import { Poll } from "../../runtime/polls.ts";
 import { MILLISECONDS_IN_SECOND } from "../../runtime/time.ts";
 import { PeriodFilterIsRealTime } from "../../widgets/periodFilter.ts";
-import { refreshUnlessWaiting } from "./journal.ts";
+import { refresh } from "./journal.ts";
 
 const EventsRealTimeIntervalDefault = 3;
 /** A timer set to more would run out at once. */
@@ -9,7 +10,11 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 /** In seconds. */
 export let EventsRealTimeInterval = EventsRealTimeIntervalDefault;
-let EventsLogTimer = 0;
+
+const updates = new Poll(
+  () => refresh(true),
+  () => Math.min(EventsRealTimeInterval * MILLISECONDS_IN_SECOND, LONGEST_TIMER_MS),
+);
 
 /** Lets the field show what is in force. */
 export function useInterval(seconds = EventsRealTimeIntervalDefault): void {
@@ -34,15 +39,8 @@ export function UpdateRealTimeControls(): void {
 }
 
 export function ScheduleEventsLogUpdate(): void {
-  clearTimeout(EventsLogTimer);
-  if (!PeriodFilterIsRealTime()) return;
-  const pause = Math.min(EventsRealTimeInterval * MILLISECONDS_IN_SECOND, LONGEST_TIMER_MS);
-  EventsLogTimer = window.setTimeout(AutoUpdateLog, pause);
-}
-
-function AutoUpdateLog(): void {
-  refreshUnlessWaiting();
-  ScheduleEventsLogUpdate();
+  if (PeriodFilterIsRealTime()) void updates.start();
+  else updates.stop();
 }
 
 export function intervalOf(text = ""): number {

@@ -1,7 +1,7 @@
 import { html, render } from "lit-html";
 import { copyText } from "../../runtime/copying.ts";
 import { find } from "../../runtime/dom.ts";
-import { changeText, deleteButton } from "../cells.ts";
+import { changeText, iconButton } from "../cells.ts";
 import { person } from "../person.ts";
 import { Picker } from "../picker.ts";
 import { openRestoration } from "../restoration.ts";
@@ -39,7 +39,12 @@ export function drawPeople(box: HTMLElement): void {
     columns: [
       { name: "name", title: "Name", cell: ({ id, name }) => person(name, `/uploads/people/${id}.png`) },
       { name: "location", title: "Location", cell: ({ location = "-" }) => location },
-      { name: "options", title: "Options", isSortable: false, cell: () => deleteButton("j-del") },
+      {
+        name: "options",
+        title: "Options",
+        isSortable: false,
+        cell: () => iconButton("j-del", "trash", "Delete"),
+      },
     ],
   });
   box.addEventListener("click", ({ target }) => {
