@@ -54,7 +54,7 @@ test("the settings of a controller that can't be reached are stored all the same
   const modes = { blockMode: "1", securMode: true };
   const written = await api.send("PUT", "/controller/1/params", { ...changes, modes, lockTimeParams: times });
   expect(written).toMatchObject({ messageCode: "CONTROLLER_PARAMS_UPDATE_OK", data: changes });
-  expect(written.data).not.toHaveProperty("lockTimeParams");
+  for (const refused of ["lockTimeParams", "modes"]) expect(written.data).not.toHaveProperty(refused);
   expect(api.journal.map(({ messageKey }) => messageKey)).toEqual([
     "BLOCKMODE_CHANGE_ERROR",
     "CONTROLLER_PARAMS_UPDATE_OK",

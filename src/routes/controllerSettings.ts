@@ -64,7 +64,7 @@ router.put(
     onController(
       request,
       unlessInFire(async ({ id, converter, controller }) => {
-        const { lockTimeParams, ...body } = request.body;
+        const { lockTimeParams, modes: sentModes, ...body } = request.body;
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
         const { lockTimeParams: times, modes = {}, ...props } = sent;
         const timed = await converter.commands.setLockParams(id, times);
@@ -80,8 +80,12 @@ router.put(
         return {
           key: "CONTROLLER_PARAMS_UPDATE_OK",
           details: labelled({ "CONTROLLER S/N": controller.props.serial }),
-          // The browser sees by them whether the controller took the times.
-          data: isOk(timed) ? { ...body, lockTimeParams } : body,
+          // The browser sees by them what the controller took.
+          data: {
+            ...body,
+            ...(isOk(timed) && { lockTimeParams }),
+            ...(isOk(switched) && { modes: sentModes }),
+          },
         };
       }),
       "CONVERTER_GET_ERROR",

@@ -275,13 +275,16 @@ describe("the card of a controller", () => {
     expect(await textbox("Name").inputValue()).toBe("Door 2");
   });
 
-  test("says so when the controller hasn't taken the settings, and stays open", async () => {
-    await open({ ...replies, "PUT /controller/1/params": answer({}, "CONTROLLER_PARAMS_UPDATE_OK") });
+  test.each([
+    [{}, "The controller didn't take the parameters"],
+    [{ lockTimeParams }, "Error occurred while switching controller mode"],
+  ])("stays open when the controller has taken no more than %j, and says so", async (taken, message) => {
+    await open({ ...replies, "PUT /controller/1/params": answer(taken, "CONTROLLER_PARAMS_UPDATE_OK") });
     await showControllers();
     await openCard("Door 1");
     await textbox("Description").fill("Back door");
     await page.locator(".j-save-settings").click();
-    await toast("The controller didn't take the parameters");
+    await toast(message);
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 

@@ -115,7 +115,10 @@ function EditInformationController(typed: Typed<typeof settingsForm>, button: HT
     timeout: SAVING_TIMEOUT_MS,
     button,
     // The server stores the rest also when the controller hasn't taken its part.
-    failure: ({ data }) => (data?.lockTimeParams ? undefined : "PUT_CONTROLLER_PARAMS_ERROR"),
+    failure: ({ data }) => {
+      if (!data?.lockTimeParams) return "PUT_CONTROLLER_PARAMS_ERROR";
+      return data.modes ? undefined : "CONTROLLER_SWITCH_MODE_ERROR";
+    },
     opening: { isOpen, close: HideInfoController },
     refresh: RefreshController,
   });
