@@ -5,6 +5,17 @@ export const ACCESS_TYPE_SOURCE = { NEVER: "never", SCHEDULE: "schedule", EVER: 
 
 export type AccessTypeSource = (typeof ACCESS_TYPE_SOURCE)[keyof typeof ACCESS_TYPE_SOURCE];
 
+/**
+ * The words of stored rules. People and departments have one rule for all zones ("allow") or one for each ("entity");
+ * people, and single rules of theirs, can follow the department.
+ */
+export const TypeAccess = {
+  ...ACCESS_TYPE_SOURCE,
+  ALLOW: "allow",
+  ENTITY: "entity",
+  DEPARTMENT: "department",
+} as const;
+
 export interface AccessRule {
   accessTypeSource?: string | null;
   /** Of a schedule: bit k stands for the time zone in slot k. */

@@ -276,15 +276,16 @@ describe("the card of a controller", () => {
   });
 
   test.each([
-    [{}, "The controller didn't take the parameters"],
-    [{ lockTimeParams }, "Error occurred while switching controller mode"],
-  ])("stays open when the controller has taken no more than %j, and says so", async (taken, message) => {
-    await open({ ...replies, "PUT /controller/1/params": answer(taken, "CONTROLLER_PARAMS_UPDATE_OK") });
+    ["parameters", {}],
+    ["lock times", { modes: {} }],
+    ["modes", { lockTimeParams: {} }],
+  ])("says so when the controller hasn't taken the %s, and stays open", async (refused, echo) => {
+    await open({ ...replies, "PUT /controller/1/params": answer(echo, "CONTROLLER_PARAMS_UPDATE_OK") });
     await showControllers();
     await openCard("Door 1");
     await textbox("Description").fill("Back door");
     await page.locator(".j-save-settings").click();
-    await toast(message);
+    await toast(`The controller didn't take the ${refused}`);
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
