@@ -419,6 +419,8 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
     expect(await converter.setDeviceMismatch("A1")).toMatchObject({ data: { changed: true } });
     skip(60_000);
+    // The last request may still be on its way.
+    await delay(100);
     const asked = site.requests.length;
     await delay(100);
     expect(converter).toMatchObject({ status: "DISCONNECTED", client: { connState: "DISCONNECTED" } });

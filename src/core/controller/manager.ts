@@ -107,10 +107,10 @@ export class ControllerManager {
     });
   }
 
-  delete(id: unknown): Promise<BasicResponse> {
+  delete(id: unknown, successorId?: number): Promise<BasicResponse> {
     return this.inTurn(async () => {
       const controllerId = wholeNumber(id);
-      const deleted = await this.services.models.Controller.delete(controllerId);
+      const deleted = await this.services.models.Controller.delete(controllerId, successorId);
       if (isOk(deleted) && controllerId !== null) this.drop(controllerId);
       return deleted;
     });
