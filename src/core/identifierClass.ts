@@ -5,6 +5,17 @@ export const ACCESS_TYPE_SOURCE = { NEVER: "never", SCHEDULE: "schedule", EVER: 
 
 export type AccessTypeSource = (typeof ACCESS_TYPE_SOURCE)[keyof typeof ACCESS_TYPE_SOURCE];
 
+/**
+ * The words of stored rules. People and departments have one rule for all zones ("allow") or one for each ("entity");
+ * people, and single rules of theirs, can follow the department.
+ */
+export const TypeAccess = {
+  ...ACCESS_TYPE_SOURCE,
+  ALLOW: "allow",
+  ENTITY: "entity",
+  DEPARTMENT: "department",
+} as const;
+
 export interface AccessRule {
   accessTypeSource?: string | null;
   /** Of a schedule: bit k stands for the time zone in slot k. */
@@ -59,6 +70,13 @@ export class IdentifierClass<Fields extends Identifier = Identifier> {
       modeType: fields.modeType || IdentifierModeFlags.SHORT,
       accessDenied: fields.accessDenied ?? isDenied(fields),
     };
+  }
+
+  /** The same card as it is now: its validity can have begun or ended since the object was made. */
+  renewed(statusFlag = this.statusFlag): IdentifierClass<Fields> {
+    const { number, modeType, accessDenied, ...fields } = this.props;
+    const stored = { ...fields, modeType, number: number.string } as unknown as Fields;
+    return new IdentifierClass(stored, this.accessRules, statusFlag);
   }
 
   /**

@@ -1,3 +1,4 @@
+import type { EntityRow } from "../models/entity.ts";
 import type { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { VantelDeviceMangager } from "./deviceManager.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
@@ -13,4 +14,6 @@ export interface Core {
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
   DeviceManager?: VantelDeviceMangager;
+  /** The zones by their ids, as the access rules were made from them. */
+  WorkersMangement?: { readonly entitiesMap: ReadonlyMap<number, EntityRow> };
 }
