@@ -4,6 +4,7 @@ import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
 import type { SystemLogClass } from "./sytemLogClass.ts";
+import type { WorkersMangementHandlerClass } from "./workersManagment.ts";
 
 /** The long-lived services. Each is here from the moment when the start-up has made it; every request carries them. */
 export interface Core {
@@ -13,4 +14,5 @@ export interface Core {
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
   DeviceManager?: VantelDeviceMangager;
+  WorkersMangement?: WorkersMangementHandlerClass;
 }

@@ -25,6 +25,8 @@ import { defineTable, type Where } from "./database/table.ts";
 import { periodsInEffect, replacePeriods } from "./entity/periodsInEffect.ts";
 import { type ShownPeriod, shownPeriod, type ZoneRecord, zoneRecords } from "./entity/records.ts";
 
+export type { ZoneRecord } from "./entity/records.ts";
+
 const columns = {
   id: primaryKey(),
   name: string({ required: true }),

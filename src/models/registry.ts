@@ -27,6 +27,7 @@ import { User } from "./user.ts";
 import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { utcTimeZone } from "./utcTimeZones.ts";
 import { Version } from "./version.ts";
+import { WaitingAccessChange } from "./waitingAccessChange.ts";
 import { WaitingAccessEvent } from "./waitingAccessEvent.ts";
 
 /** Every table of the system by its model's name, in the order in which default rows are inserted. */
@@ -59,6 +60,7 @@ export const modelClasses = {
   UsersAuthLinks,
   utcTimeZone,
   Version,
+  WaitingAccessChange,
   WaitingAccessEvent,
 };
 
