@@ -237,8 +237,10 @@ onBothEngines((database) => {
       isOver = true;
       return ok("done");
     };
-    vi.spyOn(laps.SYNC_CONTROLLER_SHCEDULE, "visit").mockImplementation(async (_, controller, turn) => {
-      if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
+    const { visit } = laps.SYNC_CONTROLLER_EVENTS;
+    vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation(async (one, controller, turn) => {
+      if (controller !== door(4682)) await visit(one, controller, turn);
+      else if (!isOver) await turn.goOn(controller, run);
     });
     const sent = () =>
       site.requests.filter(
@@ -419,6 +421,8 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
     expect(await converter.setDeviceMismatch("A1")).toMatchObject({ data: { changed: true } });
     skip(60_000);
+    // The last request may still be on its way.
+    await delay(100);
     const asked = site.requests.length;
     await delay(100);
     expect(converter).toMatchObject({ status: "DISCONNECTED", client: { connState: "DISCONNECTED" } });

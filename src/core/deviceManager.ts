@@ -49,7 +49,7 @@ export class VantelDeviceMangager {
     listPorts: ListPorts = listSerialPorts,
   ) {
     const { adapters, converter: pool } = this;
-    this.cards = new CardRequests(pool, services.models);
+    this.cards = new CardRequests(pool, services);
     this.excluded = new ExcludedAdapters(pool, services.models, listPorts);
     this.merge = new Merge(pool, adapters, services, () => this.mode);
     this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);

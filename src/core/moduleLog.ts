@@ -2,19 +2,9 @@ import { checkLogLevel, Loglevel } from "../utils/logger.ts";
 import type { BasicResponse } from "../utils/response.ts";
 import type { ResultStatus } from "./genericTypes.ts";
 import { __ResponseAction } from "./global.ts";
+import type { Outcome } from "./outcome.ts";
 import type { SMess } from "./responseAction.ts";
 import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
-
-/** What became of an operation: the message that names it, and what comes with it. */
-export interface Outcome {
-  key: MessageKey;
-  /** Stands in for the text of the message. */
-  text?: string;
-  /** Follows the text, in the reply and in the logs. */
-  details?: string;
-  /** An empty record unless it is given; null leaves it out of the reply. */
-  data?: unknown;
-}
 
 /** The logging front as the server's own services use it: a catalogue text, and the details of the case behind it. */
 export class ModuleLog {
@@ -25,8 +15,9 @@ export class ModuleLog {
   ) {}
 
   /** A whole message, to be written down and sent. */
-  message(subModule: string, { key, text, details = "", data = {} }: Outcome): SMess {
-    const { module, user } = this;
+  message(subModule: string, outcome: Outcome): SMess {
+    const { key, text, details = "", data = {}, user = this.user } = outcome;
+    const { module } = this;
     const message = __ResponseAction.makeByProps("DEFAULT_MESSAGE", { module, subModule, user, data });
     message.assign(SystemMessage[key]);
     message.updateMessage((text ?? message.message) + details);

@@ -341,17 +341,27 @@ export class Controller extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  /** Deletes the controller with everything that is only about it. */
-  delete(id: Maybe<number>): Promise<BasicResponse<undefined>> {
+  /**
+   * Deletes the controller with everything that is only about it. A successor at the same door takes over its passages
+   * and its pass point.
+   */
+  delete(id: Maybe<number>, successorId?: number): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       const controller = await this.table.findById(id);
       if (!controller)
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
       const { ControllerEvent, AccessGateWayEvent, PassPoint, ModePeriods, ControllerMemory } = this.models;
       await ControllerEvent.deleteAllEvents(controller.id);
-      await PassPoint.deleteByControllerId(controller.id);
-      await AccessGateWayEvent.release("cntrlId", controller.id);
+      if (successorId === undefined) {
+        await PassPoint.deleteByControllerId(controller.id);
+        await AccessGateWayEvent.release("cntrlId", controller.id);
+      }
       await this.table.connection.transaction(async () => {
+        if (successorId !== undefined) {
+          await PassPoint.table.update({ controllerId: successorId }, { controllerId: controller.id });
+          const passages = { cntrlId: controller.id };
+          await AccessGateWayEvent.table.update({ cntrlId: successorId }, passages, { silent: true });
+        }
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });
         await ModePeriods.table.delete({ cntrlId: controller.id });

@@ -84,14 +84,13 @@ onBothEngines((database, dialect) => {
       data: { fullName: "Anna Holm", birthday: null, imgDist: "a.png", state: 0, accessTypeSource: "allow" },
     });
     expect(await Employee.changeData(change, 777)).toMatchObject({ status: "ERROR", data: [0] });
-    expect(await Employee.changeData({ fullName: "Anna" } as never, id)).toMatchObject({
-      status: "UNEXPTED_ERROR",
-    });
+    await Employee.changeData({ fullName: "Anna" }, id);
+    expect(await Employee.pullProps(id)).toMatchObject({ data: { accessTypeSource: "allow" } });
     expect(await Employee.delete(id)).toMatchObject({ status: "OK", data: [1] });
     expect(await Employee.delete(777)).toEqual({ status: "ERROR", message: "No found employee." });
     expect(await Employee.add({ fullName: "Nobody" })).toMatchObject({ status: "ERROR_INVALID_DATA" });
     const failed = ["CREATE ERROR_INVALID_DATA"];
-    const changes = ["UPDATE OK", "UPDATE ERROR", "UPDATE UNEXPTED_ERROR", "DELETE OK"];
+    const changes = ["UPDATE OK", "UPDATE ERROR", "UPDATE OK", "DELETE OK"];
     expect(heard.take()).toEqual(["CREATE OK", ...changes, ...failed]);
 
     expect(await Employee.restore(id)).toMatchObject({ status: "OK", data: id });

@@ -26,7 +26,7 @@ interface FormFields {
 export type NewEmployee = Omit<NewRow<Columns>, "accessTypeSource"> & {
   accessTypeSource?: string;
 } & FormFields;
-export type EmployeeInfo = Partial<EmployeeRow> & Required<Pick<FormFields, "personalSettings">> & FormFields;
+export type EmployeeInfo = Partial<EmployeeRow> & FormFields;
 
 const EventsAlias = names("CREATE", "UPDATE", "DELETE", "PARAMETER_UPDATE");
 
@@ -56,6 +56,7 @@ export class Employee extends EmployeeQueries {
     }, this.events.raiseFailure("CREATE"));
   }
 
+  /** Without settings the kind of access stays: `Parameter.replaceAccess` changes it together with the rules. */
   changeData(info: Maybe<EmployeeInfo>, id: Maybe<number>): Promise<BasicResponse<UpdateResult>> {
     return attempt(async () => {
       if (!info || id == null) return wrongIncomingData(info, id);
@@ -74,7 +75,7 @@ export class Employee extends EmployeeQueries {
           isGuest,
           personalRate,
           birthday: info.birthdayUnixTime,
-          accessTypeSource: info.personalSettings.accessType,
+          accessTypeSource: info.personalSettings?.accessType,
         },
         { id },
       );

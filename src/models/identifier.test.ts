@@ -128,6 +128,7 @@ onBothEngines((database) => {
       [() => Identifier.disactive(777), []],
       [() => Identifier.deleteIdentifier(first), ["IDENTIFIER_DELETE OK", "DELETE OK"]],
       [() => Identifier.activate(first), []],
+      [() => Identifier.connectWorker(first, 1), []],
       [() => Identifier.deleteIdentifier(777), ["DELETE ERROR"]],
       [() => Identifier.restore(first), ["UPDATE OK"]],
       [() => Identifier.deleteWorker(1), ["UPDATE OK"]],

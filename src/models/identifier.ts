@@ -1,3 +1,4 @@
+import { Op } from "sequelize";
 import { IdentifierModeFlags } from "../core/vantelTypes.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
@@ -5,7 +6,7 @@ import { ChangeEvents, names } from "./database/changeEvents.ts";
 import type { NewRow } from "./database/columns.ts";
 import { errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { RowState } from "./database/removal.ts";
+import { notRemoved, RowState } from "./database/removal.ts";
 import { defineTable } from "./database/table.ts";
 import { type Columns, columns, type IdentifierRow } from "./identifier/columns.ts";
 import { MAX_IDENTIFIER_BYTES_QTY, storedNumber } from "./identifier/number.ts";
@@ -108,10 +109,11 @@ export class Identifier extends IdentifierQueries {
     }, reduceModelResponse);
   }
 
-  /** Hands a card to somebody. */
+  /** Hands a card to somebody, unless it was removed meanwhile: a lost one must not open doors again. */
   connectWorker(id: number, employeeId: number): Promise<BasicResponse<number>> {
     return attempt(async () => {
-      const changed = await this.table.update({ employeeId }, { id });
+      const current = { [Op.or]: [{ active: null }, { active: notRemoved }] };
+      const changed = await this.table.update({ employeeId }, { id, ...current });
       if (!changed)
         return failure("ERROR_INVALID_DATA", "Switch employeeId to identifier done with errors", changed);
       this.tell("IDENTIFIER_ASSIGN", id);

@@ -20,6 +20,7 @@ import { Parameter } from "./parameters.ts";
 import { PassPoint } from "./passPoints.ts";
 import { Period } from "./periods.ts";
 import { ReasonsLockMode } from "./reasonsLockMode.ts";
+import { RequestedCardWrite } from "./requestedCardWrite.ts";
 import { Schedule } from "./schedules.ts";
 import { SysLogEvent } from "./systemLog.ts";
 import { SystemSetting } from "./systemSettingsModel.ts";
@@ -53,6 +54,7 @@ export const modelClasses = {
   PassPoint,
   Period,
   ReasonsLockMode,
+  RequestedCardWrite,
   Schedule,
   SysLogEvent,
   SystemSetting,

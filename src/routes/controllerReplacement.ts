@@ -10,7 +10,7 @@ import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 
-/** Puts another device at a door. The door keeps its name and its access rights. */
+/** Puts another device at a door. The door keeps its name, its access rights and its past. */
 router.put(
   "/controller/:id/replace",
   route("CONTROLLER_ROUTE", "CONTROLLER_REPLACE", "always", async (request) => {
@@ -42,7 +42,7 @@ router.put(
     if (added.data.id === id) return { key: "CONTROLLER_REPLACE_OK" };
     if (!isNew) await settle(converter.controllersManager.listMap.get(added.data.id), door);
 
-    const deleted = await deleteController(request, converter, id);
+    const deleted = await deleteController(request, converter, id, added.data.id);
     const reason = labelled({ MESSAGE: deleted.message });
     return answerTo(deleted, {
       OK: "CONTROLLER_REPLACE_OK",

@@ -1,11 +1,13 @@
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { idleConverter } from "../../test/support/devices.ts";
 import { insertSite } from "../../test/support/site.ts";
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import type { Controller } from "../core/controllerClass.ts";
+import type { ConvertorClass } from "../core/converterClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
+import { failure, ok } from "../utils/response.ts";
 
 const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
@@ -73,6 +75,20 @@ test("the settings of a controller that can't be reached are stored all the same
   });
 });
 
+test("modes that the controller refuses aren't told as updated, and stay as they were", async () => {
+  const { commands } = manager.converter.workList.get(1) as ConvertorClass;
+  vi.spyOn(commands, "setMode").mockResolvedValueOnce(failure("ERROR_INVALID_HANDLE", "Refused"));
+  vi.spyOn(commands, "setLockParams").mockResolvedValueOnce(ok("Done", times));
+  const before = await models.Controller.table.findById(1);
+  controller.setOnlineState();
+  const body = { name: "Gate", lockTimeParams: times, modes: { blockMode: 2, securMode: false } };
+  const { data } = await api.send("PUT", "/controller/1/params", body);
+  expect(data).toEqual({ name: "Gate", lockTimeParams: times });
+  const { blockMode, securMode } = before ?? {};
+  expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode, securMode });
+  controller.setOfflineState(true);
+});
+
 test("only controllers that know block modes have mode zones and modes", async () => {
   const write = async (periods: object) =>
     (await api.send("PUT", "/controller/1/modeZones", periods)).messageCode;
@@ -114,7 +130,7 @@ test("a controller that is switched off shows it at once", async () => {
   expect(controller.status).toBe("OFFLINE");
 });
 
-test("a device from another door takes over the name and the rights of the door that it comes to", async () => {
+test("a device from another door takes over the name, the rights and the past of the door that it comes to", async () => {
   const line = { address: "10.0.0.6", port: 1000, connType: "TCP", state: "ACTIVE" };
   const { id: otherBus } = await models.Converter.table.insert(line);
   const device = { type: "G1", serial: "200", idOnBus: 4 };
@@ -141,7 +157,9 @@ test("a device from another door takes over the name and the rights of the door 
       converterId: 1,
     },
   ]);
-  expect(await models.PassPoint.table.count()).toBe(0);
+  const passages = await models.AccessGateWayEvent.table.find();
+  expect(passages).toMatchObject([{ cntrlId: id, passPointId: 1 }]);
+  expect(await models.PassPoint.table.find()).toMatchObject([{ id: 1, controllerId: id }]);
   expect(manager.converter.workList.get(otherBus)?.controllersManager.listMap.size).toBe(0);
   expect([...(manager.converter.workList.get(1)?.controllersManager.listMap.keys() ?? [])]).toEqual([id]);
   expect(manager.converter.getController(id)?.props.name).toBe("Gate");

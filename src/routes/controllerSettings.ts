@@ -64,7 +64,6 @@ router.put(
     onController(
       request,
       unlessInFire(async ({ id, converter, controller }) => {
-        const { lockTimeParams, ...body } = request.body;
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
         const { lockTimeParams: times, modes = {}, ...props } = sent;
         const timed = await converter.commands.setLockParams(id, times);
@@ -75,13 +74,22 @@ router.put(
         });
 
         const { isInverseDirection: inverseDirection, ...columns } = props;
-        const saved = await controller.props.set({ ...columns, inverseDirection }, modes);
+        // What the door has refused would count as set from now on, and never be sent again.
+        const isRefused = !isOk(switched) && controller.status === "ONLINE";
+        const saved = await controller.props.set(
+          { ...columns, inverseDirection },
+          isRefused ? undefined : modes,
+        );
         if (!isOk(saved)) throw saved;
         return {
           key: "CONTROLLER_PARAMS_UPDATE_OK",
           details: labelled({ "CONTROLLER S/N": controller.props.serial }),
-          // The browser sees by them whether the controller took the times.
-          data: isOk(timed) ? { ...body, lockTimeParams } : body,
+          // The browser sees by what is missing what the controller didn't take.
+          data: {
+            ...request.body,
+            ...(!isOk(timed) && { lockTimeParams: undefined }),
+            ...(!isOk(switched) && { modes: undefined }),
+          },
         };
       }),
       "CONVERTER_GET_ERROR",

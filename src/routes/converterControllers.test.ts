@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { idleConverter, listController } from "../../test/support/devices.ts";
 import { useSettings } from "../../test/support/settings.ts";
@@ -6,6 +6,7 @@ import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
+import { failure } from "../utils/response.ts";
 
 const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
@@ -93,4 +94,13 @@ test.each([
   api.journal.length = 0;
   expect(await api.send("POST", path, { direction: 0 })).toMatchObject({ status, messageCode });
   expect(api.journal.map(({ messageKey }) => messageKey)).toEqual([messageCode]);
+});
+
+test.each([
+  [undefined, 500, "CONTROLLER_CONVERTER_OPEN_DOOR_ERROR"],
+  [{ fireLock: true }, 423, "FIRE_MODE_CONTROL_LOCKED"],
+])("a door that stays closed with %o is answered %i %s", async (data, status, messageCode) => {
+  const denied = failure("ERROR_ACCESS_DENIED", "The door stays closed", data);
+  vi.spyOn(first.commands, "openDoor").mockResolvedValueOnce(denied);
+  expect(await api.send("POST", "/converter/1/controller/1/door")).toMatchObject({ status, messageCode });
 });

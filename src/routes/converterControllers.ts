@@ -144,12 +144,12 @@ router.post(
         data: { status, message },
       };
     }
-    // A fire lock says so in its data; a controller that didn't confirm has none.
-    if (status === "ERROR_ACCESS_DENIED")
+    // A controller that didn't confirm is denied access too, and says nothing of a fire.
+    if ((data as { fireLock?: boolean } | undefined)?.fireLock)
       return {
         key: "FIRE_MODE_CONTROL_LOCKED",
         details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
-        data: data ?? null,
+        data,
       };
     const reason = labelled({ MESSAGE: message });
     return answerTo(

@@ -1,8 +1,9 @@
+import { Pictures } from "../core/pictures.ts";
 import { defaultGroupsList } from "../core/roleMenus.ts";
-import { changeAccount, deletePicture, removePicture, storePicture } from "../core/userPictures.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
-import type { UserRecord } from "../models/user.ts";
+import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
+import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
 import { optional, orNull, part, picture, recordOf, text } from "./frame/fields.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
@@ -11,6 +12,8 @@ import { type Answer, answerTo, because, route, withStatus } from "./frame/route
 import { createRouter } from "./frame/router.ts";
 
 const SYSTEM_USER = "SYSTEM_USER";
+
+const pictures = new Pictures("user-avatar");
 
 const maybeText = optional(orNull(text));
 
@@ -54,8 +57,14 @@ function updateAnswer(
   });
 }
 
+/** The built-in account has no picture. */
+function changeAccount(id: number | undefined, info: UserInfo, picture: UploadedPicture | null | undefined) {
+  const change = (imgDist?: string) => models.User.changeInfo({ ...info, imgDist }, id);
+  return pictures.replace(id, id === builtIn.id ? null : picture, change);
+}
+
 async function withoutPicture(id: number): Promise<Answer> {
-  const changed = await removePicture(id);
+  const changed = await pictures.remove(id, () => models.User.deleteAvatar(id));
   if (changed.status === "ERROR_NOT_FOUND" || changed.status === "ERROR_INVALID_PARAMETER")
     return { key: "ERROR_INVALID_DATA", details: " MESSAGE: [Get info by user done with error.]" };
   return updateAnswer(id, changed);
@@ -214,10 +223,10 @@ router.post(
     const taken = ["SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", ` USER LOGIN: [${login}] `] as const;
     const [key, details] = taken;
     if (!isOk(await models.User.checkingLogin(login))) return { key, details };
-    const imgDist = await storePicture(avatarUser);
+    const imgDist = await pictures.store(avatarUser);
     const added = await models.User.add({ ...account, imgDist });
     if (isOk(added)) return { key: "SYSTEM_USER_ADD_OK", details: `System user id: ${added.data.id}` };
-    await deletePicture(imgDist);
+    await pictures.delete(imgDist);
     return answerTo(added, {
       ERROR_ALREADY_EXIST: taken,
       ERROR_INVALID_DATA: ["SYSTEM_USER_ADD_ERROR_INVALID_DATA", because(added)],

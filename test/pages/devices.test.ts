@@ -275,13 +275,17 @@ describe("the card of a controller", () => {
     expect(await textbox("Name").inputValue()).toBe("Door 2");
   });
 
-  test("says so when the controller hasn't taken the settings, and stays open", async () => {
-    await open({ ...replies, "PUT /controller/1/params": answer({}, "CONTROLLER_PARAMS_UPDATE_OK") });
+  test.each([
+    ["parameters", {}],
+    ["lock times", { modes: {} }],
+    ["modes", { lockTimeParams: {} }],
+  ])("says so when the controller hasn't taken the %s, and stays open", async (refused, echo) => {
+    await open({ ...replies, "PUT /controller/1/params": answer(echo, "CONTROLLER_PARAMS_UPDATE_OK") });
     await showControllers();
     await openCard("Door 1");
     await textbox("Description").fill("Back door");
     await page.locator(".j-save-settings").click();
-    await toast("The controller didn't take the parameters");
+    await toast(`The controller didn't take the ${refused}`);
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 

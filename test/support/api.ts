@@ -8,7 +8,7 @@ import type { LogEntry } from "../../src/core/responseAction.ts";
 import { SystemUserClass } from "../../src/core/systemUserClass.ts";
 import { openModels } from "../../src/models/database/open.ts";
 import { models } from "../../src/models/index.ts";
-import { emptyDatabase } from "./database.ts";
+import { type Dialect, emptyDatabase } from "./database.ts";
 import { Browser } from "./server.ts";
 
 /**
@@ -16,8 +16,8 @@ import { Browser } from "./server.ts";
  * `root` is logged in as the administrator, and `send` gives the envelopes of its replies; `journal` is what would go
  * to the system journal.
  */
-export async function serveApi(core: Core = {}) {
-  const { engine, drop } = await emptyDatabase("sqlite");
+export async function serveApi(core: Core = {}, dialect: Dialect = "sqlite") {
+  const { engine, drop } = await emptyDatabase(dialect);
   await openModels(engine, models);
   const journal: LogEntry[] = [];
   initResponseActionClass({ push: () => {}, pushToDb: (entry) => journal.push(entry) });

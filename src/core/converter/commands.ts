@@ -104,9 +104,10 @@ export class OperatorCommands {
     return this.converter.controllersManager.add(props);
   }
 
-  async deleteController(controllerId: unknown): Promise<BasicResponse> {
+  /** A successor takes over the past of the door. */
+  async deleteController(controllerId: unknown, successorId?: number): Promise<BasicResponse> {
     if (!controllerId) return failure("ERROR_INVALID_PARAMETER", "Wrong incoming id value");
-    return this.converter.controllersManager.delete(controllerId);
+    return this.converter.controllersManager.delete(controllerId, successorId);
   }
 
   private async send(command: QueueEntry): Promise<BasicResponse> {

@@ -1,5 +1,5 @@
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import { type Bus, LongRun } from "../controllerClass.ts";
+import { type Bus, type Controller, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { timeDiff } from "../helpers.ts";
 import type { VantelClient } from "../vantelClient.ts";
@@ -11,6 +11,7 @@ import { evacuate, type LapStep, laps, remindOfFire, type Turn } from "./laps.ts
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
+import { controllersToWrite, write } from "./writings.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -32,6 +33,9 @@ export class Polling {
   private readonly bus: Bus;
   private readonly turn: Turn;
   private scan: Scan | undefined;
+  /** How long a run may have the line, in milliseconds. */
+  private longestVisit = LONGEST_VISIT;
+  private lastWritten: Controller | undefined;
   private resume: (() => void) | undefined;
   private finish = () => {};
 
@@ -112,6 +116,7 @@ export class Polling {
     while (true) {
       const step = scheduler.next(converter.internalMode);
       if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
+      else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
       else await this.lap(step);
       if (scheduler.pace === "patient") await this.askSilent();
       // A long one goes on between the other steps.
@@ -197,6 +202,22 @@ export class Polling {
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
   }
 
+  /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
+  private async readAndWrite(journals: "SYNC_CONTROLLER_EVENTS"): Promise<void> {
+    const { converter } = this;
+    const begin = Date.now();
+    await this.lap(journals);
+    if (converter.scheduler.pace !== "patient") return;
+    const end = Date.now();
+    this.longestVisit = Math.max(end - begin, LONGEST_VISIT);
+    for (const controller of controllersToWrite(converter, this.lastWritten)) {
+      if (timeDiff(Date.now(), end, this.longestVisit) || !(await this.nextTurn())) break;
+      this.lastWritten = controller;
+      await write(converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+    }
+    this.longestVisit = LONGEST_VISIT;
+  }
+
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
     const { controllersManager, scheduler, silence } = this.converter;
@@ -220,7 +241,7 @@ export class Polling {
   /** Lends the line to a long run, until it ends or others have waited for long enough. */
   private async lend(run: LongRun, isWelcome = () => true): Promise<void> {
     const begin = Date.now();
-    const isPatient = () => !timeDiff(Date.now(), begin, LONGEST_VISIT);
+    const isPatient = () => !timeDiff(Date.now(), begin, this.longestVisit);
     while ((await run.needsLine()) && isWelcome() && isPatient() && (await this.makeWay()))
       await run.exchange(this.connection);
   }

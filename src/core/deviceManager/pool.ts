@@ -10,6 +10,13 @@ export class ConverterPool {
   /** By id. One that was only found has a temporary one. */
   readonly workList = new Map<number, ConvertorClass>();
 
+  /** Those of the system. */
+  *controllers(): Generator<Controller> {
+    for (const { controllersManager } of this.workList.values())
+      for (const controller of controllersManager.listMap.values())
+        if (controller.props.inSystem) yield controller;
+  }
+
   /** Of two with the same id the one that is polled: the other was only found on a bus. */
   getController(id: number): Controller | undefined {
     let found: Controller | undefined;

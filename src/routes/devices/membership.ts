@@ -27,8 +27,13 @@ export async function addController(
   return added;
 }
 
-export async function deleteController(request: Request, converter: ConvertorClass, id: number) {
-  const deleted = await converter.commands.deleteController(id);
+export async function deleteController(
+  request: Request,
+  converter: ConvertorClass,
+  id: number,
+  successorId?: number,
+) {
+  const deleted = await converter.commands.deleteController(id, successorId);
   if (isOk(deleted)) await leaveOthers(request, converter, ({ props }) => props.inSystem && props.id === id);
   return deleted;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { Refusal } from "../../core/outcome.ts";
 import {
   chosen,
   decimal,
@@ -14,7 +15,6 @@ import {
   text,
   whole,
 } from "./fields.ts";
-import { Refusal } from "./route.ts";
 
 const refused = Symbol();
 
@@ -138,6 +138,6 @@ test("only what was sent is in the record, which can be laid over a stored one",
   };
   expect(merged).toEqual({ name: "A", comment: null, rate: 5 });
   expect(() => recordOf({}, fields, "NO_ARGUMENTS_ERROR")).toThrow(
-    expect.objectContaining({ answer: { key: "NO_ARGUMENTS_ERROR" } }),
+    expect.objectContaining({ outcome: { key: "NO_ARGUMENTS_ERROR" } }),
   );
 });

@@ -1,6 +1,7 @@
+import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { wholeNumber } from "./read.ts";
-import { type Answer, Refusal } from "./route.ts";
+import type { Answer } from "./route.ts";
 
 /** Gives what was sent the type of the field, and throws a `Misfit` where that can't be. A route may add its own. */
 export type Field<Value> = (sent: unknown) => Value;

@@ -1,11 +1,12 @@
 import type { Request, RequestHandler, Response } from "express";
-import type { ResultStatus } from "../../core/genericTypes.ts";
 import { __ResponseAction } from "../../core/global.ts";
-import { ModuleLog, type Outcome } from "../../core/moduleLog.ts";
+import { ModuleLog } from "../../core/moduleLog.ts";
+import { type Outcome, Refusal } from "../../core/outcome.ts";
 import { SMess } from "../../core/responseAction.ts";
-import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { Log } from "../../utils/logger.ts";
 import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
+
+export { answerTo, because, labelled, reasonOf, withStatus } from "../../core/outcome.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
@@ -31,11 +32,6 @@ interface Finished extends Manner {
 export function finished(result: BasicResponse): Finished {
   if (result.data instanceof SMess) return { message: result.data };
   throw result;
-}
-
-/** Thrown by whatever ends a request early. */
-export class Refusal {
-  constructor(readonly answer: Answer) {}
 }
 
 /** Which outcomes are written down. An exception always reaches the journal. */
@@ -91,44 +87,8 @@ async function run(operation: Operation, ...args: Parameters<Operation>): Promis
   try {
     return await operation(...args);
   } catch (error) {
-    if (error instanceof Refusal) return error.answer;
+    if (error instanceof Refusal) return error.outcome;
     log.error(error);
     return { key: "UNEXPTED_ERROR", text: (error as Error).message, journal: true };
   }
-}
-
-type Named = MessageKey | readonly [key: MessageKey, details: string];
-
-/** The answer that goes with the status of a result. */
-export function answerTo(
-  { status }: BasicResponse,
-  outcomes: Partial<Record<ResultStatus, Named>>,
-  otherwise: Named = "DEFAULT_MESSAGE",
-): Answer {
-  const outcome = outcomes[status] ?? otherwise;
-  const [key, details] = typeof outcome === "string" ? [outcome] : outcome;
-  return { key, details };
-}
-
-/* What follows the text of a message that tells of a failed result. */
-
-export function because({ message }: BasicResponse): string {
-  return `  MESSAGE: [${message}]`;
-}
-
-export function withStatus({ status, message }: BasicResponse): string {
-  return `  STATUS: [${status}] MESSAGE: [${message}]`;
-}
-
-/* The same for messages about devices: each value behind its label. */
-
-export function labelled(values: Record<string, unknown>): string {
-  return Object.entries(values)
-    .map(([label, value = ""]) => ` ${label}: [${value}]`)
-    .join("");
-}
-
-/** To be labelled, with what else the message names. */
-export function reasonOf({ status, message }: BasicResponse) {
-  return { STATUS: status, MESSAGE: message };
 }

@@ -115,10 +115,15 @@ function EditInformationController(typed: Typed<typeof settingsForm>, button: HT
     timeout: SAVING_TIMEOUT_MS,
     button,
     // The server stores the rest also when the controller hasn't taken its part.
-    failure: ({ data }) => (data?.lockTimeParams ? undefined : "PUT_CONTROLLER_PARAMS_ERROR"),
+    failure: ({ data }) => refusalOf(data ?? {}),
     opening: { isOpen, close: HideInfoController },
     refresh: RefreshController,
   });
+}
+
+function refusalOf({ lockTimeParams, modes }: Partial<ControllerParameters>): string | undefined {
+  if (lockTimeParams) return modes ? undefined : "PUT_CONTROLLER_MODES_ERROR";
+  return modes ? "PUT_CONTROLLER_LOCK_TIMES_ERROR" : "PUT_CONTROLLER_PARAMS_ERROR";
 }
 
 function draw(): void {
