@@ -18,6 +18,7 @@ import { findBegun, findOutdated } from "./workersManagment/outdatedCards.ts";
 import { SmartProcessorClass } from "./workersManagment/smartProcessor.ts";
 import type { Doors } from "./workersManagment/types.ts";
 
+export type { WorkerAccess } from "./workersManagment/accessMaps.ts";
 export { SmartProcessorClass };
 
 /** So long nothing has to change before the rules are built anew. */
@@ -99,6 +100,14 @@ export class WorkersMangementHandlerClass {
     const pushed = this.doors.invokePushIdentifiersToControllers(chosen, this.makeCardList, origin);
     log.console("APPLY_EMPLOYEES_RULES_ENTITIES", "APPLY_MAP_TO_ENTITIES_STATUS", status(pushed));
     return pushed;
+  }
+
+  /** The cards of each zone in which anybody has a rule. All of them at once could fill the memory. */
+  *workersRulesInEntities(): Generator<{ id: number; identifiers: Generator<Card> }> {
+    const workers = this.workersAccessRulesMap;
+    const zones = new Set<number>();
+    for (const { accessRules } of workers.values()) for (const id of accessRules.keys()) zones.add(id);
+    for (const id of zones) yield { id, identifiers: zoneCards(workers, id) };
   }
 
   /** Writes that begin one after another share a build as long as nothing changes. */
