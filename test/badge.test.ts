@@ -1,8 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
-import { ControllerTypeNum } from "../src/core/vantelTypes.ts";
-import { openModels } from "../src/models/database/open.ts";
 import { emptyDatabase } from "./support/database.ts";
+import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 /* Who badges at a door stands in the journals of the running server, whatever happens to it in between. */
@@ -28,15 +27,7 @@ beforeAll(async () => {
   site = await startSite();
   site.controller(DOOR).put(KNOWN_CARD);
   const { engine, drop } = await emptyDatabase("sqlite");
-  const models = await openModels(engine);
-  const line = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
-  const converter = await models.Converter.table.insert(line);
-  for (const { address, serial, type } of site.controllers) {
-    const controller = { idOnBus: address, serial, type: ControllerTypeNum[type] };
-    const { data } = await models.Controller.add(controller, converter.id);
-    if (address === DOOR) doorId = (data as { id: number }).id;
-  }
-  await models.connection.close();
+  doorId = (await storeDevices(engine, site)).get(DOOR) ?? 0;
   server = await TestServer.start({ engine });
   browser = await server.asRoot();
   return async () => {

@@ -3,7 +3,7 @@ import { EventType } from "../core/vantel_event_info.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { journalRows } from "./accessGateWay/journalRows.ts";
-import { type PassagesReport, withDescendants, zonePassages } from "./accessGateWay/passagesReport.ts";
+import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
   boolean,
@@ -19,6 +19,7 @@ import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from
 import { allowedOrder } from "./database/order.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { rotateEvents } from "./database/rotation.ts";
+import { subtreeIds } from "./database/subtree.ts";
 import { defineTable, type PageQuery, type Where } from "./database/table.ts";
 import type { DepartmentRow } from "./departments.ts";
 import type { EmployeeRow } from "./employee.ts";
@@ -201,7 +202,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
         type: confirmedPassages ? EventType.EVENT_ENTER_SUCCESS : EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
         identId: { [Op.gt]: 0 },
         ...filtered({ fromDate, toDate, selectedPersons }),
-        ...(selectedZones && { entityId: withDescendants(zones, selectedZones) }),
+        ...(selectedZones && { entityId: subtreeIds(zones, selectedZones.map(Number)) }),
       });
       const passPoints = await PassPoint.table.byId(groups.map(({ passPointId }) => passPointId));
       const controllers = await Controller.table.byId([

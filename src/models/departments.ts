@@ -1,4 +1,3 @@
-import { groupBy } from "../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import { boolean, integer, type NewRow, primaryKey, type Row, stamps, string } from "./database/columns.ts";
@@ -10,6 +9,7 @@ import {
   wrongIncomingData,
 } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { subtreeIds } from "./database/subtree.ts";
 import { defineTable, type Where } from "./database/table.ts";
 import type { ParameterRow } from "./parameters.ts";
 import type { ScheduleRow } from "./schedules.ts";
@@ -55,10 +55,7 @@ export class Department extends ExchangeableModel<Columns> {
   /** The department and all departments below it, generation by generation. 0 stands above them all. */
   async getSubtreeIds(departmentId: number | string): Promise<number[]> {
     const tree = await this.table.findAll({}, { columns: ["id", "parentId"] });
-    const children = groupBy(tree, ({ parentId }) => parentId);
-    const ids = new Set([Number.parseInt(String(departmentId), 10)]);
-    for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id);
-    return [...ids];
+    return subtreeIds(tree, [Number.parseInt(String(departmentId), 10)]);
   }
 
   /** One department, or all of them. */

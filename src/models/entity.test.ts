@@ -134,6 +134,18 @@ onBothEngines((database) => {
     expect(await Entity.getEntitysShortInfo([id, 777])).toMatchObject({ data: [{ id, color: "red" }] });
   });
 
+  test("a change of hours is a change in every zone that inherits them", async () => {
+    const top = await add({}, 6, 7);
+    const [heir, own] = [await add({ parentId: top, ...inherits }), await add({ parentId: top }, 6)];
+    await add(inherits);
+    const before = await Entity.hoursInEffect();
+    await models.Period.table.update({ active: false }, { entityId: top });
+    const after = await Entity.hoursInEffect();
+    expect([...after.keys()].filter((id) => after.get(id) !== before.get(id))).toEqual([top, heir]);
+    expect(after.get(heir)).toBe(after.get(top));
+    expect(await Entity.getSubtreeIds(top)).toEqual([top, heir, own]);
+  });
+
   test("a change leaves what it doesn't name", async () => {
     const id = await add({ comment: "by the road", ...inherits });
     const top = await add({});

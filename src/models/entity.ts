@@ -21,9 +21,11 @@ import {
 } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { notRemoved, RowState } from "./database/removal.ts";
+import { subtreeIds } from "./database/subtree.ts";
 import { defineTable, type Where } from "./database/table.ts";
 import { periodsInEffect, replacePeriods } from "./entity/periodsInEffect.ts";
 import { type ShownPeriod, shownPeriod, type ZoneRecord, zoneRecords } from "./entity/records.ts";
+import type { PeriodRow } from "./periods.ts";
 
 export type { ZoneRecord } from "./entity/records.ts";
 
@@ -95,6 +97,19 @@ export class Entity extends ExchangeableModel<Columns> {
       const periodsOf = await periodsInEffect(this.models, [zone]);
       return ok("Pull periods successfully", periodsOf(zone)?.map(shownPeriod));
     });
+  }
+
+  /** The hours in effect in every zone, each as one text: it tells which zones a change gives other hours. */
+  async hoursInEffect(): Promise<Map<number, string>> {
+    const zones = await this.table.find({ columns: ["parentId", "isPeriodInheritance"] });
+    const periodsOf = await periodsInEffect(this.models, zones);
+    const textOf = ({ days, from, to, active }: PeriodRow) => [days, from, to, active].join();
+    return new Map(zones.map((zone) => [zone.id, (periodsOf(zone) ?? []).map(textOf).join(";")]));
+  }
+
+  /** The zone and all zones below it. */
+  async getSubtreeIds(id: number): Promise<number[]> {
+    return subtreeIds(await this.table.find({ columns: ["parentId"] }), [id]);
   }
 
   createObject(zone: Maybe<ZoneSettings>): Promise<BasicResponse<EntityRow>> {

@@ -71,6 +71,11 @@ export class Period extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
+  /** Tells the listeners that other hours are in effect in a zone. */
+  eventUpdate(entityId: number): BasicResponse<Pick<PeriodRow, "entityId">> {
+    return this.events.raise("PERIOD_UPDATE", ok("Event PERIOD_UPDATE sent successfully.", { entityId }));
+  }
+
   deleteObject(entityId: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (entityId == null) return wrongIncomingData(entityId);

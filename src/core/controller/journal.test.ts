@@ -463,6 +463,21 @@ onBothEngines((database) => {
       expect(losses).toHaveLength(2);
     });
 
+    test("can be moved, after all that was read before", async () => {
+      await open();
+      const resume = holdTransactions();
+      record("0C 0000 at 10", "0C 0000 at 11");
+      await syncEventsThread(controller, bus);
+      ring().fill(0xff);
+      registers().fill(0, 8, 12);
+      controller.journal.saveEventReadPointer(0);
+      record("0E 0000 at 12");
+      resume();
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([6, 6, 7]);
+      expect(controller.info.readEventPointer).toBe(8);
+    });
+
     test("isn't sought in what a clear has left empty", async () => {
       await open();
       await models.Controller.setReadEventPointer(controller.props.id, 2048);

@@ -20,11 +20,27 @@ export class JournalState {
   toldPointer: number | undefined;
 
   constructor(
-    controller: Controller,
+    private readonly controller: Controller,
     /** The last record that was read. If another one stands in its cell now, the ring has gone round without us. */
     public last: KnownEvent | undefined,
   ) {
     this.store = new JournalStore(controller);
     this.toldPointer = controller.info.readEventPointer;
+  }
+
+  /** Goes on from another place: the journal was cleared, or read up to there in another way. */
+  saveEventReadPointer(pointer: number): void {
+    this.next = pointer;
+    this.last = undefined;
+    this.isLapped = false;
+    // What is being read at this moment is from before.
+    this.wasAway = true;
+    for (const read of this.unprepared) read.to = pointer;
+    this.store.add({ events: [], to: pointer, isDoubtful: false });
+    Object.assign(this.controller, {
+      pendingKeyNumberEvent: null,
+      lastCardCodeInBatch: null,
+      lastEventPointerMismatch: null,
+    });
   }
 }

@@ -144,8 +144,8 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(other, card)));
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
 
-    // Its clock takes one of them, too.
-    site.fault("refused", { times: 8 });
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
+    site.fault("refused", { times: 7 });
     await change(4682, removalOf(card.props.id));
     await waitUntil(async () => expect(await history()).toEqual(["SMART core", "SMART_ERROR core"]));
     expect(numbersIn(2)).toEqual(numbersOf(other, card));

@@ -33,7 +33,7 @@ interface Group {
   quantity: number;
 }
 
-type Zone = Pick<EntityRow, "id" | "name" | "parentId">;
+type Zone = Pick<EntityRow, "id" | "name">;
 
 interface Referred {
   zones: Zone[];
@@ -78,13 +78,6 @@ export function zonePassages(groups: Group[], { zones, passPoints, controllers }
     passPoints: [...points.values()].sort(comparePassPoints),
   }));
   return { recordsTotal, result: result.sort(compareZones) };
-}
-
-/** The zones with everything below them. */
-export function withDescendants(zones: Zone[], selected: number[]): number[] {
-  const found = new Set(selected.map(Number));
-  for (const id of found) for (const zone of zones) if ((zone.parentId ?? 0) === id) found.add(zone.id);
-  return [...found];
 }
 
 const { compare } = new Intl.Collator("ru");

@@ -10,7 +10,7 @@ interface Side {
 }
 
 /** A controller with the zone that it serves and its pass point. */
-interface PassagePoint {
+export interface PassagePoint {
   controller: Pick<ControllerRow, "id" | "type" | "name" | "desc" | "state" | "serial">;
   entity?: Pick<EntityRow, "name" | "comment" | "color">;
   passPoint?: Pick<PassPointRow, "name" | "state"> & { inside: Side; outside: Side };
