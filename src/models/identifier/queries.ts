@@ -33,6 +33,8 @@ const CHUNK_QTY = 300;
 /** Finds cards and other keys. PINs never leave the table this way. */
 export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   /** One of them, or all when there is no number in the id. */
+  read(id: number): Promise<BasicResponse<IdentifierRecord>>;
+  read(id?: unknown): Promise<BasicResponse<IdentifierRecord | IdentifierRecord[]>>;
   read(id?: unknown): Promise<BasicResponse<IdentifierRecord | IdentifierRecord[]>> {
     return attempt<IdentifierRecord | IdentifierRecord[]>(async () => {
       const isOne = !Number.isNaN(Number.parseInt(String(id), 10));
