@@ -237,8 +237,10 @@ onBothEngines((database) => {
       isOver = true;
       return ok("done");
     };
-    vi.spyOn(laps.SYNC_CONTROLLER_SHCEDULE, "visit").mockImplementation(async (_, controller, turn) => {
-      if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
+    const { visit } = laps.SYNC_CONTROLLER_EVENTS;
+    vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation(async (one, controller, turn) => {
+      if (controller !== door(4682)) await visit(one, controller, turn);
+      else if (!isOver) await turn.goOn(controller, run);
     });
     const sent = () =>
       site.requests.filter(

@@ -1,0 +1,20 @@
+import { unwrap } from "../../utils/response.ts";
+import { EmployeeLockModeClass } from "../employeeLockModeClass.ts";
+import type { Card } from "./cardWork.ts";
+import type { ControllerServices } from "./types.ts";
+
+/**
+ * Tells whose owner is under a lock period now. Such cards stay out of the doors; from now on the period counts as one
+ * that has taken them out, so that they come back at its end.
+ */
+export async function findLocked(
+  { models }: ControllerServices,
+  cards: readonly Card[],
+): Promise<(card: Card) => boolean> {
+  const owners = new Set(cards.flatMap(({ props }) => props.employeeId ?? []));
+  if (owners.size === 0) return () => false;
+  const periods = await new EmployeeLockModeClass(models).checkLockModeById([...owners]);
+  if (periods.status === "ERROR_NOT_FOUND") return () => false;
+  const locked = new Set<number | null | undefined>(unwrap(periods).map(({ employeeId }) => employeeId));
+  return ({ props }) => locked.has(props.employeeId);
+}
