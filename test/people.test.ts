@@ -368,7 +368,7 @@ describe.each(dialects)("%s", (dialect) => {
     };
     const record = await models.AccessGateWayEvent.table.insert(passage);
     AccessGateWay.userMap.set(id, { ...record, exitZone: false });
-    core.WorkersMangement = { entitiesMap: (await models.Entity.table.byId([yard])) as never };
+    Object.assign(core, { WorkersMangement: { entitiesMap: await models.Entity.table.byId([yard]) } });
 
     const list = async (path: string) => (await api.root.get(path)).body;
     expect(await list(`/employees/employees?${table("fullName")}`)).toMatchObject({
