@@ -1,5 +1,6 @@
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
+import { FotoVerificationClass } from "../core/foroverificaionClass.ts";
 import { assaignSystemSettings } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
@@ -7,6 +8,7 @@ import { SytemSettingsClass } from "../core/systemSettingsClass.ts";
 import { SystemUserClass } from "../core/systemUserClass.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
+import { socketRefusal } from "./access.ts";
 
 /** Makes one service, or a few that belong together, and puts them into the registry. */
 export type CoreStep = (core: Core) => void | Promise<void>;
@@ -28,6 +30,14 @@ export const coreSteps: CoreStep[] = [
     else log.console("INIT_CORE", "INIT_ACCESS_GATE_WAY_ERROR", details);
     core.DeviceManager = new VantelDeviceMangager({ models, accessGate });
     await core.DeviceManager.init();
+  },
+  async (core) => {
+    core.FotoVerification = new FotoVerificationClass(core.AccessGateWay, (handshake) =>
+      socketRefusal(core, "/fotoverification/connection", handshake),
+    );
+    const { status, message } = await core.FotoVerification.init();
+    const details = `  STATUS: [${status}]  MESSAGE: [${message}]`;
+    log.console("INIT_CORE", "FOTOVERIFICATION_INIT_STATUS", details);
   },
   (core) => {
     core.SystemUser = new SystemUserClass();

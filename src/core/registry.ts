@@ -1,6 +1,7 @@
 import type { EntityRow } from "../models/entity.ts";
 import type { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { VantelDeviceMangager } from "./deviceManager.ts";
+import type { FotoVerificationClass } from "./foroverificaionClass.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -14,6 +15,7 @@ export interface Core {
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
   DeviceManager?: VantelDeviceMangager;
+  FotoVerification?: FotoVerificationClass;
   /** The zones by their ids, as the access rules were made from them. */
   WorkersMangement?: { readonly entitiesMap: ReadonlyMap<number, EntityRow> };
 }
