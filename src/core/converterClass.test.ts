@@ -446,6 +446,7 @@ onBothEngines((database) => {
     const busy = { status: "ERROR_BUSY", data: { busy: true } };
     expect(commands.queueControllerMaintenance(id, "import", { cards: true })).toMatchObject(busy);
     door(4683).endBusy(mark);
+    await waitUntil(() => expect(door(4683).maintenance).toBeUndefined());
 
     converter.setInternalMode("FIRE");
     expect(commands.queueControllerMaintenance(id, "clear")).toMatchObject({ data: { fireLock: true } });
