@@ -5,6 +5,7 @@ import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
 import { SytemSettingsClass } from "../core/systemSettingsClass.ts";
 import { SystemUserClass } from "../core/systemUserClass.ts";
+import { WorkersMangementHandlerClass } from "../core/workersManagment.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 
@@ -28,6 +29,7 @@ export const coreSteps: CoreStep[] = [
     else log.console("INIT_CORE", "INIT_ACCESS_GATE_WAY_ERROR", details);
     core.DeviceManager = new VantelDeviceMangager({ models, accessGate });
     await core.DeviceManager.init();
+    core.WorkersMangement = new WorkersMangementHandlerClass(models, core.DeviceManager.cards);
   },
   (core) => {
     core.SystemUser = new SystemUserClass();

@@ -4,6 +4,7 @@ import { EmployeesClass } from "../../core/employeesClass.ts";
 import type { ShortRecord } from "../../models/employee/queries.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { accessColumns } from "../controllerEvents.ts";
+import { lockPeriod } from "../employeesLockController.ts";
 import {
   chosen,
   type Field,
@@ -75,18 +76,10 @@ const sentEmployee = {
   identifiers: optional(part({ exist: listOf(part({ id: whole })) })),
 };
 
-const lockPeriod = part({
-  reasonId: whole,
-  dateFrom: whole,
-  dateTo: whole,
-  status: flag,
-  isIncludeReport: flag,
-});
-
 router.post(
   "/worker",
   route(EMPLOYEES_CLASS, "ADD_EMPLOYEE", "always", (request) => {
-    const fields = { ...sentEmployee, periodsLockMode: optional(listOf(lockPeriod)) };
+    const fields = { ...sentEmployee, periodsLockMode: optional(listOf(part(lockPeriod))) };
     const sent = recordOf(request.body, fields, noArguments);
     const { fullName } = recordOf(request.body, { fullName: text }, "EMPLOYEE_ADD_ERROR_INVALID_DATA");
     return people(request).addEmployee({ ...sent, fullName });
