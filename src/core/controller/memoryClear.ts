@@ -61,7 +61,7 @@ export function clearMemoryKeepSettings(): Run {
 async function expectJournalHome(controller: Controller, bus: Bus): Promise<void> {
   const { info, journal, props } = controller;
   await journal.store.work;
-  const read = await readPointer(props.idOnBus, bus.header, bus.line);
+  const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, bus.header, bus.line);
   const { writeEventPointer } = unwrap(unlessSilent(controller, read));
   if (writeEventPointer !== info.writeEventPointer || journal.unprepared.length > 0)
     throw failure("ERROR_NOT_READY", "The journal has to be read first");
@@ -80,7 +80,7 @@ async function restartJournal(controller: Controller, bus: Bus): Promise<number>
   // Some controllers acknowledge that and go on in their old ring, with old fires in it.
   let pointer = 0;
   for (let reads = 0; reads < MOST_READS; reads++) {
-    const read = await readPointer(props.idOnBus, header, line);
+    const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
     if (!isOk(read)) continue;
     pointer = read.data.writeEventPointer;
     break;
