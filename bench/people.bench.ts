@@ -1,17 +1,11 @@
-import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { get } from "node:http";
-import type { AddressInfo } from "node:net";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import compression from "compression";
-import express from "express";
-import type { LastAccess } from "../src/core/accessGatewayClass.ts";
-import type { Core } from "../src/core/registry.ts";
+import { dirname, join } from "node:path";
 import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
-import { router } from "../src/routes/accessGateway.ts";
+import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
+import { holdOfAccessMap } from "./support/accessMap.ts";
 import { fillSite } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -34,38 +28,19 @@ const searches: Record<string, Task> = {
     Employee.readAssigneeAndUnassigneeEmps({ ...page, depId: 1, isIncludeDep: false }),
 };
 
-/** What an open screen asks for every second, with everybody on the site. */
-async function holdOfAccessMap(people: number): Promise<number> {
-  const userMap = new Map<number, LastAccess>();
-  const stamps = { createdAt: new Date(), updatedAt: new Date() };
-  for (let id = 1; id <= people; id++)
-    userMap.set(id, {
-      ...{ id, number: id, direction: id % 2, type: 2, time: Date.now(), displayFlag: true, cntrlId: 1 },
-      ...{ employeeId: id, passPointId: 1, entityId: 1, identId: id, utcTimeZoneId: 1, ...stamps },
-    });
-  const app = express();
-  app.use(compression(), (request, _response, next) => {
-    request.core = { AccessGateWay: { userMap } } as Core;
-    next();
-  });
-  const server = app.use(router).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  const ask = async () => {
-    const headers = { "accept-encoding": "gzip" };
-    const [reply] = await once(get({ port, path: "/accessGateway/map", headers }), "response");
-    await once(reply.resume(), "end");
-  };
-  const held = await repeated(9, () => holdOf(ask), least);
-  server.close();
-  return held;
-}
+const searched = "start=0&length=10&search[value]=1&order[0][column]=0&order[0][dir]=desc&columns[0][data]=";
+const screens: Record<string, string> = {
+  "a page of people over HTTP": `/employees/employees?${searched}fullName`,
+  "a page of cards over HTTP": `/identifiers/filter/identifiers-with-owner?${searched}employeeFullName`,
+};
 
 /** The access rules are made from everybody, and operators look for one among them. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const open = async (people: number) => {
-    const models = await openModels({ dialect: "sqlite", storage: join(folder, `${people}.sqlite`) });
+    const storage = join(folder, String(people), "database.sqlite");
+    mkdirSync(dirname(storage));
+    const models = await openModels({ dialect: "sqlite", storage });
     await fillSite(models, people);
     return models;
   };
@@ -97,6 +72,16 @@ export default async function measure(): Promise<Figure[]> {
         limit: 200,
         unit: "ms",
       });
+    const server = await TestServer.start({ engine: many.connection.engine });
+    try {
+      const root = await server.asRoot();
+      for (const [name, path] of Object.entries(screens)) {
+        const value = await repeated(9, () => timeOf(() => root.get(path)));
+        figures.push({ name, value, limit: 200, unit: "ms" });
+      }
+    } finally {
+      await server.remove();
+    }
     const held = await holdOfAccessMap(10_000);
     figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
     return figures;

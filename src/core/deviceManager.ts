@@ -178,8 +178,12 @@ export class VantelDeviceMangager {
   setMode(mode: unknown): BasicResponse {
     const known = Object.values(ConverteMode).find((one) => one === mode);
     if (!known) return failure("ERROR_INVALID_PARAMETER", "Wrong mode value", mode);
+    // A server that has restarted in a fire is in normal mode, and its doors are still in the evacuation that it began.
+    const isEnd =
+      known === ConverteMode.NORMAL && (this.mode === ConverteMode.FIRE || this.converter.hasEvacuated);
     this.mode = known;
-    const results = Array.from(this.converter.workList.values(), (one) => one.setInternalMode(known));
+    const converters = [...this.converter.workList.values()];
+    const results = converters.map((one) => one.setInternalMode(known, isEnd));
     return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
   }
 

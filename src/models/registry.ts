@@ -28,6 +28,7 @@ import { User } from "./user.ts";
 import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { utcTimeZone } from "./utcTimeZones.ts";
 import { Version } from "./version.ts";
+import { WaitingAccessChange } from "./waitingAccessChange.ts";
 import { WaitingAccessEvent } from "./waitingAccessEvent.ts";
 
 /** Every table of the system by its model's name, in the order in which default rows are inserted. */
@@ -61,6 +62,7 @@ export const modelClasses = {
   UsersAuthLinks,
   utcTimeZone,
   Version,
+  WaitingAccessChange,
   WaitingAccessEvent,
 };
 

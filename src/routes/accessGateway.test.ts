@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
+import { dataOf } from "../../test/support/results.ts";
 import { useSettings } from "../../test/support/settings.ts";
 import { insertSite } from "../../test/support/site.ts";
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
@@ -44,8 +45,9 @@ test("the map shows where everybody is, as long as that isn't too old", async ()
   // Before the access rules have been made.
   expect((await map())[0]).not.toHaveProperty("entityName");
 
-  const zones = await models.Entity.table.byId([1, 2]);
-  core.WorkersMangement = { entitiesMap: new Map([...zones].map(([id, zone]) => [id ?? 0, zone])) };
+  const zones = dataOf(await models.Entity.readObjects());
+  const entitiesMap = new Map(zones.map((zone) => [zone.id, zone]));
+  Object.assign(core, { WorkersMangement: { entitiesMap } });
   for (const _ of [1, 2])
     expect(await map()).toMatchObject([
       { entityName: "Office", direction: "INSIDE", type: "EVENT_KEY_FOUND_DOOR_UNLOCKED" },

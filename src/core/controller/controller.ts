@@ -14,7 +14,7 @@ import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
-import { Runs } from "./longRun.ts";
+import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
@@ -74,8 +74,8 @@ export class Controller {
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
-  /** 1 while the controller reports evacuation. */
-  fireState: 0 | 1;
+  /** It has reported evacuation since the server's start. */
+  hasEvacuated = false;
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
@@ -112,9 +112,12 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
+  /** What an operator has asked for. It waits for a run that goes on. */
+  maintenance: Run | undefined;
   /** Of anything that was to be written. */
   writingFailedAt: number | undefined;
 
+  private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
@@ -141,6 +144,16 @@ export class Controller {
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
     const testEvents = startTestEvents(this);
     if (testEvents) this.timers.add(testEvents);
+  }
+
+  /** 1 while the controller reports evacuation. */
+  get fireState(): 0 | 1 {
+    return this.evacuation;
+  }
+
+  set fireState(state: 0 | 1) {
+    this.evacuation = state;
+    this.hasEvacuated ||= state === 1;
   }
 
   /** Ends its timers. Every object that leaves the list is stopped. */

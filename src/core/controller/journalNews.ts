@@ -27,8 +27,9 @@ const JUMP_CELLS = 40;
 export async function readPointers(
   controller: Controller,
   { header, line }: Bus,
-): Promise<BasicResponse<EventPointers>> {
-  const ask = () => readPointer(controller.props.idOnBus, header, line);
+): ReturnType<typeof readPointer> {
+  const { info, props } = controller;
+  const ask = () => readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
   const first = await ask();
   const area = ringSize(controller);
   if (!isOk(first) || !isJump(startOf(controller, first.data), first.data.writeEventPointer, area))

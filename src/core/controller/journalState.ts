@@ -18,6 +18,8 @@ export class JournalState {
   readonly store: JournalStore;
   /** What the controller itself was told last of all this. */
   toldPointer: number | undefined;
+  toldAt = 0;
+  cardsCountedAt = 0;
 
   constructor(
     private readonly controller: Controller,

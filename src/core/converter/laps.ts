@@ -60,10 +60,19 @@ export async function evacuate(converter: ConvertorClass, controller: Controller
   await openForEvacuation(converter, controller, bus);
 }
 
-async function pullInfo({ props }: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+/** Whatever a controller tells of itself also tells whether it has written into its journal. */
+async function readNews(controller: Controller, turn: Turn): Promise<void> {
+  const { lastWrittenAddres, writeEventPointer } = controller.info;
+  if (lastWrittenAddres !== writeEventPointer) await turn.goOn(controller, syncEventsThread);
+}
+
+async function pullInfo({ props }: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
-  const passport = await getControllerInfoOrign(bus, controller.props.idOnBus);
-  if (isOk(passport)) return pushBasicInfo(controller, passport.data);
+  const passport = await getControllerInfoOrign(turn, controller.props.idOnBus);
+  if (isOk(passport)) {
+    pushBasicInfo(controller, passport.data);
+    return readNews(controller, turn);
+  }
   const details = ` converter S/N: [${props.serial}] MESSAGE: [${passport.message}]`;
   log.console(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", details);
   controller.setRepairState("CONTROLLER_PULL_INFO_DEBUG", details);
@@ -79,12 +88,12 @@ async function syncFireMode(converter: ConvertorClass, controller: Controller, b
   );
 }
 
-async function syncGenericInfo(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+async function syncGenericInfo(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
   const { controllersManager, props } = converter;
   wishForFireMode(converter, controller);
   const result = await syncGenericInfoTask(
     controller,
-    bus,
+    turn,
     converter.checkFireLock(controller) !== undefined,
   );
   log.trace(
@@ -93,10 +102,11 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
     () => `${serials(props, controller)} STATUS: [${result.status}]`,
   );
   if ((result.data as Partial<ProtocolError> | undefined)?.code === "UNKNOWN_CONTROLLER")
-    await diagnoseUnknownController(bus, controller, {
+    await diagnoseUnknownController(turn, controller, {
       serial: props.serial,
       controllers: controllersManager.listMap.values(),
     });
+  if (isOk(result)) await readNews(controller, turn);
 }
 
 /** The stored wish may be an old one: it follows the converter before each use. */

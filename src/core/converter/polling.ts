@@ -20,6 +20,9 @@ const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
 /** In milliseconds. Then the other doors have their turn. */
 const LONGEST_VISIT = 1000;
 
+/** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
+const VISITS_A_TICK = 1.15;
+
 type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
 
 /**
@@ -33,6 +36,10 @@ export class Polling {
   private readonly bus: Bus;
   private readonly turn: Turn;
   private scan: Scan | undefined;
+  /** How many visits with something to send may begin before the next tick. */
+  private visitsLeft = 0;
+  /** How many requests had gone out when the last visit was counted. */
+  private counted = 0;
   /** How long a run may have the line, in milliseconds. */
   private longestVisit = LONGEST_VISIT;
   private lastWritten: Controller | undefined;
@@ -46,10 +53,12 @@ export class Polling {
     this.bus = { header: HEADER_BYTE, line: connection };
     this.turn = {
       ...this.bus,
-      goOn: (controller, run) =>
-        controller.runs.goOn(run, connection, (begun) =>
+      goOn: async (controller, run) => {
+        if (converter.scheduler.pace !== "patient") return undefined;
+        return controller.runs.goOn(run, connection, (begun) =>
           this.lend(begun, () => controller.status !== "WAIT_REPAIR"),
-        ),
+        );
+      },
     };
     converter.scheduler.connect(converter.internalMode);
     void this.run();
@@ -114,6 +123,7 @@ export class Polling {
     const { converter } = this;
     const { scheduler } = converter;
     while (true) {
+      const { sent } = this.connection;
       const step = scheduler.next(converter.internalMode);
       if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
       else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
@@ -122,6 +132,8 @@ export class Polling {
       // A long one goes on between the other steps.
       if (this.scan && scheduler.pace === "patient" && (await this.nextTurn()))
         await this.goOnWith(this.scan);
+      // A step with nothing to send takes no time, but the rest of the server needs some.
+      if (this.connection.sent === sent) await this.tick();
     }
   }
 
@@ -166,11 +178,16 @@ export class Polling {
 
   /** What the converter tells of itself and of its bus. */
   private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
-    const { props, scheduler, silence } = this.converter;
+    const { controllersManager, props, scheduler, silence } = this.converter;
+    // These show their passports in a step of their own.
+    const members = [...controllersManager.listMap.values()].filter((one) => one.props.inSystem);
+    const polled = new Set(members.map((one) => one.props.idOnBus));
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
     scheduler.begin("PULL_CONVERTER_INFO");
     scheduler.begin("PULL_CONTROLLER_INFO");
-    return attempt(() => getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address)));
+    return attempt(() =>
+      getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address) || polled.has(address)),
+    );
   }
 
   /** A converter that didn't answer gets its line opened anew. */
@@ -246,10 +263,15 @@ export class Polling {
       await run.exchange(this.connection);
   }
 
-  /** Waits for the next visit. Answers whether the step under way goes on. */
+  /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */
   private async nextTurn(): Promise<boolean> {
-    // An evacuation doesn't wait for ticks.
-    if (this.converter.scheduler.pace !== "urgent") await this.tick();
+    const { sent } = this.connection;
+    if (sent !== this.counted) this.visitsLeft--;
+    this.counted = sent;
+    while (this.visitsLeft < 1 && this.converter.scheduler.pace !== "urgent") {
+      await this.tick();
+      this.visitsLeft += VISITS_A_TICK;
+    }
     return this.makeWay();
   }
 

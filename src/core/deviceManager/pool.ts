@@ -17,6 +17,13 @@ export class ConverterPool {
         if (controller.props.inSystem) yield controller;
   }
 
+  /** Whether any door has been in evacuation since the server's start. */
+  get hasEvacuated(): boolean {
+    return [...this.workList.values()].some(({ controllersManager }) =>
+      [...controllersManager.listMap.values()].some((controller) => controller.hasEvacuated),
+    );
+  }
+
   /** Of two with the same id the one that is polled: the other was only found on a bus. */
   getController(id: number): Controller | undefined {
     let found: Controller | undefined;
