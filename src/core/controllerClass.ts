@@ -12,6 +12,7 @@ export {
   type SyncOrigin,
 } from "./controller/cardWork.ts";
 export { invokeSmartSyncIdentifiers, smartSyncIdentifiersThread } from "./controller/changedCards.ts";
+export { clearAllResourceThread } from "./controller/clearing.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {
@@ -31,6 +32,7 @@ export { smartSyncScheduleThread } from "./controller/hours.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {
   DEFAULT_MODE_PERIODS,
   getModeTimeZones,

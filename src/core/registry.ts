@@ -1,4 +1,6 @@
 import type { AccessGateWayClass } from "./accessGatewayClass.ts";
+import type { BackupSystemClass } from "./backupSytemClass.ts";
+import type { DbMaintenanceClass } from "./dbMaintenanceClass.ts";
 import type { VantelDeviceMangager } from "./deviceManager.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
@@ -15,4 +17,6 @@ export interface Core {
   responseAction?: Catalogue;
   DeviceManager?: VantelDeviceMangager;
   WorkersMangement?: WorkersMangementHandlerClass;
+  backupSystem?: BackupSystemClass;
+  dbMaintenance?: DbMaintenanceClass;
 }

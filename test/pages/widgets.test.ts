@@ -119,7 +119,7 @@ test("fields take what they should", async () => {
   expect(await page.locator("#colour").inputValue()).toBe("#45aaf2");
   const taken = async () => {
     await page.getByRole("button", { name: "Take" }).click();
-    return JSON.parse((await page.locator("output").textContent()) || "null");
+    return JSON.parse((await page.locator("#entry output").textContent()) || "null");
   };
   await page.getByLabel("Card number").fill("026,11834");
   await page.getByLabel("Moment").fill("2025-02-01 07:15");
@@ -150,7 +150,7 @@ test.each([
   await field.fill(typed);
   await page.getByRole("button", { name: "Take" }).click();
   await page.locator(".field-problem", { hasText: reason }).waitFor();
-  expect([await field.inputValue(), await page.locator("output").textContent()]).toEqual([typed, ""]);
+  expect([await field.inputValue(), await page.locator("#entry output").textContent()]).toEqual([typed, ""]);
   await page.context().close();
 });
 

@@ -14,7 +14,7 @@ import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
-import { Runs } from "./longRun.ts";
+import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
@@ -112,6 +112,8 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
+  /** What an operator has asked for. It waits for a run that goes on. */
+  maintenance: Run | undefined;
   /** Of anything that was to be written. */
   writingFailedAt: number | undefined;
 

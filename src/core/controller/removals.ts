@@ -1,3 +1,4 @@
+import { failure } from "../../utils/response.ts";
 import type { Controller } from "./types.ts";
 
 export class DeleteCardsClass {
@@ -16,7 +17,12 @@ export function isAboutToWrite({ fullWrite, resources }: Controller, cardId: num
   return fullWrite?.isAboutToWrite(cardId) || resources.identifiersActionsList.isAboutToWrite(cardId);
 }
 
-/** Whether cards wait to be taken out of a controller. Whatever else it is busy with gives way to that. */
+/** Whether cards wait to be taken out of a controller. */
 export function hasRemovals({ resources }: Controller): boolean {
   return resources.deleteIdentifier.isReady() || resources.identifiersActionsList.hasRemovals();
+}
+
+/** Whatever else a controller is busy with asks this between two cells. What is thrown interrupts it. */
+export function giveWayToRemovals(controller: Controller): void {
+  if (hasRemovals(controller)) throw failure("ERROR_NOT_READY", "Cards have to be taken out first");
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
+import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
 import { ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
@@ -277,5 +278,51 @@ onBothEngines((database) => {
     requests.invokeSmartSyncShcedule(new Map([[door(4682).props.id, { periods: latest }]]));
     await waitUntil(() => expect(withoutCrc(1)).toBe(`7f07002359000000${both.slice(16)}`));
     expect(hours(0)).toBe(hours(1));
+  });
+
+  test("a controller that was added is emptied, and gets the cards of the zone that it serves", async () => {
+    useSettings({ controller_auto_clear_after_add: true });
+    await drive({}, {});
+    const { Controller } = database.models;
+    const [first, second] = [door(4682).props, door(4683).props];
+    for (const address of [2, 3]) site.controller(address).put("B00001");
+    zone = await cards(2);
+    await Controller.table.update({ clearMemory: true }, {});
+    await Controller.table.update({ entityId: null }, { id: first.id });
+    await restart();
+    requests.repeatPushes(async () => ok("OK", zone));
+    await waitUntil(() => expect(numbersIn(2)).toEqual([]));
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
+    const always = "7f0000235900009c".repeat(7);
+    await waitUntil(() =>
+      expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(always),
+    );
+    await waitUntil(async () => expect(await Controller.table.count({ clearMemory: true })).toBe(0));
+    expect(second.serial).toBe("4683");
+  });
+
+  test("an operator's clear loses no event, waits for a write, and keeps the hours", async () => {
+    await drive({});
+    zone = await cards(150);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(5));
+    const hours = site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0);
+    const { id } = door(4682).props;
+    door(4682).busy = null;
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({ status: "OK" });
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({
+      status: "ERROR_BUSY",
+    });
+    site.controller(2).badge("B00001", "in");
+    await waitUntil(async () => expect(await history()).toContain("SUCCESS ann"));
+    await waitUntil(() => expect(site.controller(2).status.eventWritePointer).toBe(0));
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    expect(numbersIn(2)).toEqual([]);
+    const { ControllerEvent, ControllerMemory } = database.models;
+    expect(await ControllerEvent.table.count({ code: "000000B00001" })).toBe(2);
+    expect(await ControllerMemory.table.count()).toBe(0);
+    expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(hours);
+    site.controller(2).badge("B00002", "in");
+    await waitUntil(async () => expect(await ControllerEvent.table.count()).toBe(4));
   });
 });

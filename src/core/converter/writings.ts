@@ -1,6 +1,7 @@
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
-import { type BasicResponse, isOk } from "../../utils/response.ts";
+import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import {
+  type Bus,
   type Controller,
   clearAllResourceThread,
   getCardsCapacity,
@@ -47,6 +48,10 @@ const writings: readonly Writing[] = [
     isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
     run: smartSyncIdentifiersThread,
     done: "SMART_SYNC_IDENTIFIERS_OK",
+  },
+  {
+    isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
+    run: maintain,
   },
   {
     isDue: (controller) => isIdle(controller) && controller.resources.rewriteIdentifiers.isReady(),
@@ -98,6 +103,14 @@ function findDue(converter: ConvertorClass, controller: Controller): Writing | u
     writings.find(({ run }) => runs.isUnderWay(run)) ??
     writings.find(({ isDue }) => isDue(controller, converter))
   );
+}
+
+async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const work = controller.maintenance;
+  const result = await (work?.(controller, bus) ?? ok("Nothing is to be done"));
+  // An operator can ask again for what has failed.
+  if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
+  return result;
 }
 
 /** While all cards of a controller are being written, nothing but removals gets in between. */

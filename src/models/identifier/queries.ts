@@ -19,7 +19,7 @@ export interface IdentifiersQuery extends PageQuery {
 }
 
 /** A row of the browser's list. */
-type ListedIdentifier = Pick<
+export type ListedIdentifier = Pick<
   IdentifierRow,
   "id" | "number" | "active" | "isGuest" | "validFrom" | "validTo" | "isActiveInTheZone"
 > & { employeeFullName: string; avatar: string; modeType: string | number | null; type: string };
@@ -137,10 +137,11 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   }
 
   private async search(text: string): Promise<Where<Columns>> {
-    const { table } = this;
-    const names = [table.reached("employeeId", "fullName"), table.reached("identifierTypeId", "type")];
-    const ids = await this.findIdsByDisplayedNumber(text);
-    return { [Op.or]: [table.contains(text, names), { id: ids }] };
+    const { Employee, IdentifierType } = this.models;
+    const id = await this.findIdsByDisplayedNumber(text);
+    const employeeId = await Employee.table.ids({ where: Employee.table.contains(text, ["fullName"]) });
+    const types = await IdentifierType.table.ids({ where: IdentifierType.table.contains(text, ["type"]) });
+    return { [Op.or]: [{ id }, { employeeId }, { identifierTypeId: types }] };
   }
 
   private async listed(identifiers: readonly IdentifierRow[]): Promise<ListedIdentifier[]> {
