@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { readWorkers, readZones } from "../src/core/workersManagment/accessMaps.ts";
 import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import { TestServer } from "../test/support/server.ts";
@@ -19,6 +20,7 @@ const atTheDoor: Record<string, Task> = {
 };
 const everybody: Record<string, Task> = {
   "everybody with cards and rules": ({ Employee }) => Employee.pullAllFullInfo(),
+  "everybody's access to every zone": async (models) => readWorkers(models, await readZones(models)),
   "everybody for an export": ({ Employee }) => Employee.readData(),
 };
 const searches: Record<string, Task> = {

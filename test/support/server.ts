@@ -85,11 +85,12 @@ export class TestServer {
     });
   }
 
-  async stop(): Promise<void> {
+  /** With "SIGKILL" it ends as if the power had failed. */
+  async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const running = this.process;
     this.process = undefined;
     if (!running || running.exitCode !== null || running.signalCode !== null) return;
-    running.kill();
+    running.kill(signal);
     await once(running, "exit");
   }
 
