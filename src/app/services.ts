@@ -6,6 +6,7 @@ import { FotoVerificationClass } from "../core/foroverificaionClass.ts";
 import { assaignSystemSettings } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
+import { RewriteIdentifierClass } from "../core/rewriteCardClass.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
 import { SytemSettingsClass } from "../core/systemSettingsClass.ts";
 import { SystemUserClass } from "../core/systemUserClass.ts";
@@ -32,6 +33,7 @@ export const coreSteps: CoreStep[] = [
     core.DeviceManager = new VantelDeviceMangager({ models, accessGate });
     await core.DeviceManager.init();
     core.WorkersMangement = new WorkersMangementHandlerClass(models, core.DeviceManager.cards);
+    core.RewriteIdentifier = new RewriteIdentifierClass(models, core.DeviceManager.cards);
   },
   async (core) => {
     const { SystemLogHandler, SytemSettings } = core;

@@ -3,6 +3,7 @@ import type { BackupSystemClass } from "./backupSytemClass.ts";
 import type { DbMaintenanceClass } from "./dbMaintenanceClass.ts";
 import type { VantelDeviceMangager } from "./deviceManager.ts";
 import type { FotoVerificationClass } from "./foroverificaionClass.ts";
+import type { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -19,6 +20,7 @@ export interface Core {
   DeviceManager?: VantelDeviceMangager;
   FotoVerification?: FotoVerificationClass;
   WorkersMangement?: WorkersMangementHandlerClass;
+  RewriteIdentifier?: RewriteIdentifierClass;
   backupSystem?: BackupSystemClass;
   dbMaintenance?: DbMaintenanceClass;
 }
