@@ -7,11 +7,11 @@ export {
   type CardAction,
   type MakeCardList,
   PeriodsClass,
-  type RewriteEntry,
   removalOf,
   type SyncOrigin,
 } from "./controller/cardWork.ts";
 export { invokeSmartSyncIdentifiers, smartSyncIdentifiersThread } from "./controller/changedCards.ts";
+export { clearAllResourceThread } from "./controller/clearing.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {
@@ -31,6 +31,7 @@ export { smartSyncScheduleThread } from "./controller/hours.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {
   DEFAULT_MODE_PERIODS,
   getModeTimeZones,
@@ -40,7 +41,7 @@ export {
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
-export { hasRemovals, isAboutToWrite } from "./controller/removals.ts";
+export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
 export * from "./controller/synchronisation.ts";
 export type {
   Bus,

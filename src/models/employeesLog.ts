@@ -19,7 +19,7 @@ const columns = {
 type Columns = typeof columns;
 export type EmployeeLogRow = Row<Columns>;
 
-type HistoryEntry = Pick<EmployeeLogRow, "time" | "user" | "codeEvent">;
+export type HistoryEntry = Pick<EmployeeLogRow, "time" | "user" | "codeEvent">;
 
 /** What happened to each employee's record. */
 export class EmployeeLog extends ExchangeableModel<Columns> {

@@ -30,7 +30,7 @@ const sortable = {
 } as const;
 
 /** An entry with the person whose card it was then. */
-type HistoryEntry = Pick<IdentifierLogRow, "id" | "time" | "user" | "codeEvent" | "patternAssets"> & {
+export type HistoryEntry = Pick<IdentifierLogRow, "id" | "time" | "user" | "codeEvent" | "patternAssets"> & {
   employee: { id: number | null; fullName: string; avatar: string };
 };
 

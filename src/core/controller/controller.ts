@@ -14,12 +14,11 @@ import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
-import { Runs } from "./longRun.ts";
+import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import { DeleteCardsClass } from "./removals.ts";
-import { RewriteIdentifiersStorageClass } from "./rewriting.ts";
 import { CORE } from "./syncLog.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
@@ -112,6 +111,8 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
+  /** What an operator has asked for. It waits for a run that goes on. */
+  maintenance: Run | undefined;
   /** Of anything that was to be written. */
   writingFailedAt: number | undefined;
 
@@ -133,8 +134,7 @@ export class Controller {
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
-      deleteIdentifier: new DeleteCardsClass(this),
-      rewriteIdentifiers: new RewriteIdentifiersStorageClass(this),
+      deleteIdentifier: new DeleteCardsClass(),
     };
     this.clearFlags = new ClearFlagsClass(clearFlag);
     this.pendingIdentifiersSync = cardWrite !== undefined;

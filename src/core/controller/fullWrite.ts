@@ -13,13 +13,14 @@ import { CardMemory, Clearing, getCardsCapacity } from "./cardMemory.ts";
 import { CardSlots } from "./cardSlots.ts";
 import { isWritable } from "./cardUpdate.ts";
 import { type Card, removalOf } from "./cardWork.ts";
+import { countUsedCells } from "./clearing.ts";
 import { forgetRequest, invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import { newStages, type ProcessStatus } from "./fullWriteStages.ts";
 import { syncShceduleThread } from "./hours.ts";
 import { findLocked } from "./lockedEmployees.ts";
 import { log } from "./log.ts";
 import { isRemoval, type PendingAction } from "./pendingCards.ts";
-import { hasRemovals } from "./removals.ts";
+import { giveWayToRemovals } from "./removals.ts";
 import { syncLogDetails, writeSyncLog } from "./syncLog.ts";
 import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
 
@@ -135,8 +136,11 @@ export class FullWrite {
   private async choose(): Promise<void> {
     const { controller, list = [], stages } = this;
     stages.preparation.start(1);
-    const isLocked = await findLocked(controller.services, list);
-    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass));
+    const isLocked = await findLocked(
+      controller.services,
+      list.map(({ props }) => props),
+    );
+    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass.props));
     const valid = allowed.filter(({ props }) => !isCardExpired(props));
     const serial = ` S/N: [${controller.props.serial}]`;
     this.expired = allowed.length - valid.length;
@@ -163,8 +167,7 @@ export class FullWrite {
     const { Controller: doors, ControllerMemory } = services.models;
     const memory = new CardMemory(controller, bus);
     if (!this.clearing) {
-      const slots = await CardSlots.read(controller, memory);
-      const cells = Math.min(Math.max(await memory.countCells(), slots.end), memory.capacity);
+      const cells = await countUsedCells(controller, memory);
       const details = ` TARGET QUANTITY: [${cells}]  S/N: [${props.serial}] `;
       log.console(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_CLEAR", details);
       stages.clear.start(cells);
@@ -258,9 +261,8 @@ export class FullWrite {
     return this.removed.has(props.id);
   }
 
-  /** Before each cell: removals don't wait. */
   private readonly giveWay = (): void => {
-    if (!this.hasTurn || hasRemovals(this.controller))
-      throw failure("ERROR_NOT_READY", "Something more pressing goes first");
+    giveWayToRemovals(this.controller);
+    if (!this.hasTurn) throw failure("ERROR_NOT_READY", "Another controller is being written");
   };
 }

@@ -4,19 +4,7 @@ import type { Bus, Controller } from "./types.ts";
 
 type Run = (controller: Controller, bus: Bus) => Promise<BasicResponse>;
 
-const notReady = () => failure("ERROR_NOT_READY", "The synchronisation is not ready");
-
-/** Writes the cards whose lock periods have ended. */
-export const rewriteIdentifiersThread: Run = async () => notReady();
-
-/** Clears the cells of the cards in `resources.deleteIdentifier`. */
-export const syncDeleteIdentifiers: Run = async () => notReady();
-
-/** Clears all cards and zones of a controller that has just been added. */
-export const clearAllResourceThread: Run = async () => notReady();
-
-/** Clears cards and journal on an operator's request. */
-export const clearMemoryKeepSettings: Run = async () => notReady();
+const notReady = () => failure("ERROR_NOT_SUPPORTED", "The synchronisation is not ready");
 
 export interface ImportOptions {
   cards?: boolean;

@@ -1,6 +1,7 @@
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
-import { type BasicResponse, isOk } from "../../utils/response.ts";
+import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import {
+  type Bus,
   type Controller,
   clearAllResourceThread,
   getCardsCapacity,
@@ -8,7 +9,6 @@ import {
   isFullWriteDue,
   REPAIR_TIME_MS,
   type Run,
-  rewriteIdentifiersThread,
   smartSyncIdentifiersThread,
   smartSyncScheduleThread,
   syncDeleteIdentifiers,
@@ -49,8 +49,8 @@ const writings: readonly Writing[] = [
     done: "SMART_SYNC_IDENTIFIERS_OK",
   },
   {
-    isDue: (controller) => isIdle(controller) && controller.resources.rewriteIdentifiers.isReady(),
-    run: rewriteIdentifiersThread,
+    isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
+    run: maintain,
   },
   {
     isDue: (controller, converter) => isFullWriteDue(controller) && !isOtherWritten(converter, controller),
@@ -98,6 +98,14 @@ function findDue(converter: ConvertorClass, controller: Controller): Writing | u
     writings.find(({ run }) => runs.isUnderWay(run)) ??
     writings.find(({ isDue }) => isDue(controller, converter))
   );
+}
+
+async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const work = controller.maintenance;
+  const result = await (work?.(controller, bus) ?? ok("Nothing is to be done"));
+  // An operator can ask again for what has failed.
+  if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
+  return result;
 }
 
 /** While all cards of a controller are being written, nothing but removals gets in between. */

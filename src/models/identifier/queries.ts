@@ -19,7 +19,7 @@ export interface IdentifiersQuery extends PageQuery {
 }
 
 /** A row of the browser's list. */
-type ListedIdentifier = Pick<
+export type ListedIdentifier = Pick<
   IdentifierRow,
   "id" | "number" | "active" | "isGuest" | "validFrom" | "validTo" | "isActiveInTheZone"
 > & { employeeFullName: string; avatar: string; modeType: string | number | null; type: string };

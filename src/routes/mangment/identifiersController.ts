@@ -20,6 +20,7 @@ import {
   text,
   whole,
 } from "../frame/fields.ts";
+import type { Json } from "../frame/json.ts";
 import { bare, pageAnswer } from "../frame/list.ts";
 import { complete, sameColumns, strictTableRequest } from "../frame/read.ts";
 import { type Answer, answerTo, because, labelled, route } from "../frame/route.ts";
@@ -27,6 +28,11 @@ import { createRouter } from "../frame/router.ts";
 
 const IDENTIFIER = "IDENTIFIER";
 const SYSTEM = "core";
+
+export type StoredCard = Json<IdentifierRecord>;
+export type { ListedIdentifier as ListedCard } from "../../models/identifier/queries.ts";
+export type { HistoryEntry as CardHistoryEntry } from "../../models/identifiersLog.ts";
+export type { IdentifierTypeRow as CardType } from "../../models/identifierTypes.ts";
 
 export const router = createRouter();
 
