@@ -1,10 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { readWorkers, readZones } from "../src/core/workersManagment/accessMaps.ts";
 import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
+import { holdOfAccessMap } from "./support/accessMap.ts";
 import { fillSite } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -18,6 +20,7 @@ const atTheDoor: Record<string, Task> = {
 };
 const everybody: Record<string, Task> = {
   "everybody with cards and rules": ({ Employee }) => Employee.pullAllFullInfo(),
+  "everybody's access to every zone": async (models) => readWorkers(models, await readZones(models)),
   "everybody for an export": ({ Employee }) => Employee.readData(),
 };
 const searches: Record<string, Task> = {
@@ -86,6 +89,8 @@ export default async function measure(): Promise<Figure[]> {
     } finally {
       await server.remove();
     }
+    const held = await holdOfAccessMap(10_000);
+    figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
     return figures;
   } finally {
     await few.connection.close();

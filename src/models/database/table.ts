@@ -106,7 +106,8 @@ export class Table<C extends Columns> {
   readonly model: ModelStatic<Model>;
   private readonly columns: [string, C[string]][];
   private readonly cells: [string, (stored: unknown) => unknown][];
-  private readonly numbers: ReadonlySet<string>;
+  /** The columns that hold numbers. */
+  readonly numbers: ReadonlySet<string>;
   private readonly conditions: Conditions;
 
   constructor(
