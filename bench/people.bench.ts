@@ -6,6 +6,7 @@ import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
+import { holdOfAccessMap } from "./support/accessMap.ts";
 import { fillSite } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -77,12 +78,19 @@ export default async function measure(): Promise<Figure[]> {
     try {
       const root = await server.asRoot();
       for (const [name, path] of Object.entries(screens)) {
-        const value = await repeated(9, () => timeOf(() => root.get(path)));
+        const open = async () => {
+          const { status } = await root.get(path);
+          if (status !== 200) throw new Error(`${path} answers ${status}.`);
+        };
+        // The server still works out the access rules of everybody.
+        const value = await repeated(9, () => timeOf(open), least);
         figures.push({ name, value, limit: 200, unit: "ms" });
       }
     } finally {
       await server.remove();
     }
+    const held = await holdOfAccessMap(10_000);
+    figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
     return figures;
   } finally {
     await few.connection.close();

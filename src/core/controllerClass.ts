@@ -7,7 +7,6 @@ export {
   type CardAction,
   type MakeCardList,
   PeriodsClass,
-  type RewriteEntry,
   removalOf,
   type SyncOrigin,
 } from "./controller/cardWork.ts";
@@ -42,7 +41,7 @@ export {
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
-export { hasRemovals, isAboutToWrite } from "./controller/removals.ts";
+export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
 export * from "./controller/synchronisation.ts";
 export type {
   Bus,

@@ -124,8 +124,10 @@ test("fields take what they should", async () => {
   await page.getByLabel("Card number").fill("026,11834");
   await page.getByLabel("Moment").fill("2025-02-01 07:15");
   await page.getByLabel("Birthday").fill("5.7.1995");
+  await page.getByLabel("Since").click();
   await page.getByLabel("Margin").fill("20");
   const { since, ...others } = await taken();
+  expect(Math.abs(Date.now() - since)).toBeLessThan(120_000);
   expect(others).toEqual({
     card: "1A2E3A",
     moment: new Date(2025, 1, 1, 7, 15).getTime(),

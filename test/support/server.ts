@@ -37,7 +37,7 @@ export class TestServer {
     this.url = `http://127.0.0.1:${port}`;
     writeFileSync(
       join(this.dataDir, "config.json"),
-      JSON.stringify({ PORT: port, LOG_LANGUAGE: "en", ...config }),
+      JSON.stringify({ PORT: port, WS_PORT_START: 0, WS_PORT_END: 0, LOG_LANGUAGE: "en", ...config }),
     );
   }
 

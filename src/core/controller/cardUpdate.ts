@@ -31,10 +31,10 @@ export async function updateCards<Entry extends { idClass: Card }>(
   const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
   const isLocked = await findLocked(
     controller.services,
-    entries.map(({ idClass }) => idClass),
+    entries.map(({ idClass }) => idClass.props),
   );
   const isOut = ({ idClass }: Entry) =>
-    isRemoval({ idClass }) || isCardExpired(idClass.props) || isLocked(idClass) || !isWritable(idClass);
+    isRemoval({ idClass }) || isCardExpired(idClass.props) || isLocked(idClass.props) || !isWritable(idClass);
   for (const entry of entries.filter(isOut)) {
     if (isOutdated(entry)) continue;
     const cleared = await slots.clear(entry.idClass.props.id);

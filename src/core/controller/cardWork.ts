@@ -36,9 +36,3 @@ export interface SyncOrigin {
   mode: "AUTO" | "MANUAL";
   user: string;
 }
-
-/** A card that goes back into a controller after a lock period. */
-export interface RewriteEntry {
-  lockModeId: number;
-  idClass: Card;
-}

@@ -19,7 +19,6 @@ import { ControllerModes } from "./modes.ts";
 import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import { DeleteCardsClass } from "./removals.ts";
-import { RewriteIdentifiersStorageClass } from "./rewriting.ts";
 import { CORE } from "./syncLog.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
@@ -135,8 +134,7 @@ export class Controller {
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
-      deleteIdentifier: new DeleteCardsClass(this),
-      rewriteIdentifiers: new RewriteIdentifiersStorageClass(this),
+      deleteIdentifier: new DeleteCardsClass(),
     };
     this.clearFlags = new ClearFlagsClass(clearFlag);
     this.pendingIdentifiersSync = cardWrite !== undefined;

@@ -136,8 +136,11 @@ export class FullWrite {
   private async choose(): Promise<void> {
     const { controller, list = [], stages } = this;
     stages.preparation.start(1);
-    const isLocked = await findLocked(controller.services, list);
-    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass));
+    const isLocked = await findLocked(
+      controller.services,
+      list.map(({ props }) => props),
+    );
+    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass.props));
     const valid = allowed.filter(({ props }) => !isCardExpired(props));
     const serial = ` S/N: [${controller.props.serial}]`;
     this.expired = allowed.length - valid.length;

@@ -6,12 +6,6 @@ type Run = (controller: Controller, bus: Bus) => Promise<BasicResponse>;
 
 const notReady = () => failure("ERROR_NOT_SUPPORTED", "The synchronisation is not ready");
 
-/** Writes the cards whose lock periods have ended. */
-export const rewriteIdentifiersThread: Run = async () => notReady();
-
-/** Clears the cells of the cards in `resources.deleteIdentifier`. */
-export const syncDeleteIdentifiers: Run = async () => notReady();
-
 export interface ImportOptions {
   cards?: boolean;
   events?: boolean;

@@ -9,7 +9,6 @@ import {
   isFullWriteDue,
   REPAIR_TIME_MS,
   type Run,
-  rewriteIdentifiersThread,
   smartSyncIdentifiersThread,
   smartSyncScheduleThread,
   syncDeleteIdentifiers,
@@ -52,10 +51,6 @@ const writings: readonly Writing[] = [
   {
     isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
     run: maintain,
-  },
-  {
-    isDue: (controller) => isIdle(controller) && controller.resources.rewriteIdentifiers.isReady(),
-    run: rewriteIdentifiersThread,
   },
   {
     isDue: (controller, converter) => isFullWriteDue(controller) && !isOtherWritten(converter, controller),

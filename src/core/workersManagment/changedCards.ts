@@ -12,6 +12,8 @@ import { type AccessRule, IdentifierClass, TypeAccess } from "../identifierClass
 import { log } from "./log.ts";
 import type { Doors } from "./types.ts";
 
+type Change = Omit<WaitingChange, "id">;
+
 /** Cards worked out at once, each for all doors: so many objects exist at a time. */
 const BLOCK = 500;
 
@@ -31,10 +33,9 @@ type ZonesOfDoors = ReadonlyMap<number, number>;
 export async function bringCardsToDoors(
   models: Models,
   doors: Doors,
-  changes: readonly WaitingChange[],
+  changes: readonly Change[],
 ): Promise<void> {
-  const isTaken = ({ event }: WaitingChange) =>
-    event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
+  const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
   const ids = await findCards(models, changes);
   if (ids.length === 0) return;
@@ -63,7 +64,7 @@ export async function bringCardsToDoors(
 
 async function findCards(
   { DepartmentsHasEmployee, Identifier }: Models,
-  changes: readonly WaitingChange[],
+  changes: readonly Change[],
 ): Promise<number[]> {
   const subjects = changes.map(({ data }) => data);
   const members = await DepartmentsHasEmployee.table.findAll(
