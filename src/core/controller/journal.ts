@@ -3,7 +3,6 @@ import { nowText } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
 import { endLookingForFires } from "./fireEvents.ts";
-import { preapareAndPushEvents } from "./journalEvents.ts";
 import { isBack, readNewEvents, readPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
@@ -46,10 +45,6 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
-    }
-    for (let [read] = journal.unprepared; read; [read] = journal.unprepared) {
-      await preapareAndPushEvents(controller, bus, read);
-      journal.unprepared.shift();
     }
     return await countCards(controller, bus);
   } catch (error) {

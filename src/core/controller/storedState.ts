@@ -1,7 +1,6 @@
 import type { Models } from "../../models/registry.ts";
-import { EventType } from "../vantel_event_info.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import { isEvacuating } from "./fireEvents.ts";
+import { readEvacuations } from "./fireEvents.ts";
 import { describePeriods } from "./modeZones.ts";
 import type { PendingAction } from "./synchronisation.ts";
 import type { ZoneDescription } from "./types.ts";
@@ -17,17 +16,15 @@ export interface StoredState {
 }
 
 /** Takes as many statements for a whole bus as for one controller. */
-export async function readStoredStates(
-  { ControllerAction, ControllerEvent, Identifier, ModePeriods }: Models,
-  ids: number[],
-): Promise<Map<number, StoredState>> {
+export async function readStoredStates(models: Models, ids: number[]): Promise<Map<number, StoredState>> {
+  const { ControllerAction, ControllerEvent, Identifier, ModePeriods } = models;
   if (ids.length === 0) return new Map();
   const periods = await ModePeriods.table.findAll({ cntrlId: ids });
   const actions = await ControllerAction.table.findAll({ controllerId: ids });
   const identifiers = await Identifier.table.byId(actions.map(({ identifierId }) => identifierId));
   const cards = new Map(Array.from(identifiers, ([id, { pinCode, ...card }]) => [id, card]));
   const lastEvents = await ControllerEvent.newestOf(ids);
-  const lastOfFires = await ControllerEvent.newestOf(ids, [EventType.EVENT_FIRE, EventType.EVENT_REBOOT]);
+  const evacuations = await readEvacuations(models, ids);
 
   const states = new Map(ids.map((id): [number, StoredState] => [id, { actions: [] }]));
   for (const { id, cntrlId, ...period } of periods) {
@@ -39,9 +36,8 @@ export async function readStoredStates(
     states.get(action.controllerId)?.actions.push({ ...action, identifierProps });
   }
   for (const [id, state] of states) {
-    const [lastEvent, ofFire] = [lastEvents.get(id), lastOfFires.get(id)];
-    state.lastEvent = lastEvent;
-    state.isEvacuating = ofFire !== undefined && isEvacuating(ofFire);
+    state.lastEvent = lastEvents.get(id);
+    state.isEvacuating = evacuations.get(id);
   }
   return states;
 }
