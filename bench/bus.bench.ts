@@ -31,6 +31,7 @@ export default async function measure(): Promise<Figure[]> {
     return [
       ...(await measureDoors(models, 0, 4)),
       ...(await measureDoors(models, 1, 104)),
+      ...(await measureBadges(models)),
       ...(await measureLoad(models)),
       await measureEventLoop(models),
     ];
@@ -66,7 +67,65 @@ async function measureDoors(models: Models, bus: number, count: number): Promise
   await site.stop();
   return [
     { name: `the slowest door of ${count}`, value: Math.max(...waits), limit: 1000, unit: "ms" },
-    { name: `evacuation of ${count} doors`, value: evacuation, limit: 1000 + 250 * count, unit: "ms" },
+    { name: `evacuation of ${count} doors`, value: evacuation, limit: 3000, unit: "ms" },
+  ];
+}
+
+/** Two people a second badge, at any doors. The requests that find it out must not fill the bus. */
+async function measureBadges(models: Models): Promise<Figure[]> {
+  const bus = 30;
+  const count = 60;
+  const site = await startSite({ controllers: controllersOfBus(bus, count) });
+  const converter = await drive(models, site.port, bus, count);
+  const { listMap } = converter.controllersManager;
+  while (listMap.size < count || [...listMap.values()].some(({ status }) => status !== "ONLINE"))
+    await delay(100);
+  // The first lap reads more than the others.
+  await delay(8000);
+
+  const badged = new Map<number, number>();
+  const known = new Map<number, number>();
+  const waits: number[] = [];
+  const takeDown = async () => {
+    const ids = { controller_id: [...listMap.keys()] };
+    for (const { controller_id, quantity } of await models.ControllerEvent.table.groups(
+      ["controller_id"],
+      ids,
+    )) {
+      const time = badged.get(controller_id);
+      if (time === undefined || quantity === known.get(controller_id)) continue;
+      waits.push(performance.now() - time);
+      badged.delete(controller_id);
+      known.set(controller_id, quantity);
+    }
+  };
+  const before = site.requests.length;
+  const begin = performance.now();
+  for (let turn = 0; turn < 2 * count; turn++) {
+    // Each door twice, in no order that a lap could follow.
+    const [id = 0, door] = [...listMap][(turn * 23) % count] ?? [];
+    site.controller(Number(door?.props.serial)).badge("C2448A", "in");
+    badged.set(id, performance.now());
+    while (performance.now() < begin + (turn + 1) * 500) {
+      await takeDown();
+      await delay(20);
+    }
+  }
+  const frames = ((site.requests.length - before) * 1000) / (performance.now() - begin);
+  while (badged.size > 0) {
+    await takeDown();
+    await delay(20);
+  }
+  await converter.dispose();
+  await site.stop();
+  return [
+    {
+      name: `from a badge at one of ${count} doors to its record`,
+      value: median(waits),
+      limit: 3000,
+      unit: "ms",
+    },
+    { name: "requests on their bus", value: frames, limit: 15, unit: "a second" },
   ];
 }
 
@@ -156,7 +215,9 @@ async function drive(models: Models, port: number, bus: number, count: number) {
 
 function start(models: Models, port: number, id: number) {
   const line = { num: 1, type: "TCP", address: "127.0.0.1", port, client: "0.0.0.0" } as const;
-  const converter = new ConvertorClass({ models, accessGate: new AccessGateWayClass(models) }, line);
+  const accessGate = new AccessGateWayClass(models);
+  accessGate.isReady = true;
+  const converter = new ConvertorClass({ models, accessGate }, line);
   converter.initConverter({ id, state: "ACTIVE", inSystem: true });
   return converter;
 }

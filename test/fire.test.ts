@@ -51,6 +51,42 @@ async function busySqlite(): Promise<Outage> {
   };
 }
 
+test("a server that restarts in a fire ends the evacuation that it has begun", async ({ onTestFinished }) => {
+  const site = await startSite();
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const ids = await storeDevices(engine, site);
+  const server = await TestServer.start({ engine });
+  onTestFinished(async () => {
+    await server.remove();
+    await site.stop();
+    await drop();
+  });
+  const evacuated = (state: boolean) =>
+    within(10_000, () => {
+      for (const address of [2, 3, 5]) expect(site.controller(address).status.evacuation).toBe(state);
+    });
+  const start = async () => {
+    const root = await server.asRoot();
+    await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill("ONLINE")));
+    return root;
+  };
+  const first = await start();
+  await first.send("POST", "/mode", { mode: "FIRE" });
+  await evacuated(true);
+  await within(10_000, async () => {
+    const { body } = await first.get(`/controller/${ids.get(5)}/events?draw=1&start=0&length=10`);
+    expect(body).toMatchObject({ data: { recordsTotal: 1 } });
+  });
+
+  await server.stop();
+  await server.start();
+  const second = await start();
+  expect((await second.get("/mode")).body).toMatchObject({ data: { mode: "NORMAL" } });
+  await evacuated(true);
+  expect(await second.send("POST", "/mode", { mode: "NORMAL" })).toMatchObject({ status: 200 });
+  await evacuated(false);
+});
+
 describe.concurrent("a fire reaches every door", () => {
   test.for([
     ["without PostgreSQL", () => postgresThatIs("away")],

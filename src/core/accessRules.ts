@@ -71,9 +71,9 @@ export function accessRules(
   }
 }
 
-/** Whether a card with this rule opens the door at any time. */
+/** Whether the doors of the zone open, be it only at some hours. */
 export function admits(rule: ZoneRule | undefined): boolean {
-  return rule !== undefined && rule.accessTypeSource !== TypeAccess.NEVER;
+  return rule?.accessTypeSource === TypeAccess.EVER || rule?.accessTypeSource === TypeAccess.SCHEDULE;
 }
 
 function departmentRules(

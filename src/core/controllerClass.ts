@@ -1,13 +1,17 @@
 /** The controllers behind a converter: what is known of them, and everything that is done with them. */
+
 export { isEmptyCardCell, isInvalidCardCode, parseCardMemoryCell } from "./controller/cardCells.ts";
+export { getCardsCapacity } from "./controller/cardMemory.ts";
 export {
   type Card,
   type CardAction,
   type MakeCardList,
   PeriodsClass,
-  type RewriteEntry,
+  removalOf,
   type SyncOrigin,
 } from "./controller/cardWork.ts";
+export { invokeSmartSyncIdentifiers, smartSyncIdentifiersThread } from "./controller/changedCards.ts";
+export { clearAllResourceThread } from "./controller/clearing.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {
@@ -19,10 +23,15 @@ export {
 } from "./controller/eventRing.ts";
 export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
 export { handleFireEvent } from "./controller/fireEvents.ts";
+export { isFullWriteDue, syncIdentifiersThread } from "./controller/fullWrite.ts";
+export { invokeSyncIdentifiers } from "./controller/fullWriteRequest.ts";
+export type { ControllerSyncProccess } from "./controller/fullWriteStages.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
+export { smartSyncScheduleThread } from "./controller/hours.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {
   DEFAULT_MODE_PERIODS,
   getModeTimeZones,
@@ -31,6 +40,8 @@ export {
   updateModeTimeZones,
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
+export { storeCardActions } from "./controller/pendingCards.ts";
+export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
 export * from "./controller/synchronisation.ts";
 export type {
   Bus,
@@ -42,4 +53,4 @@ export type {
   Passport,
   ScanRecord,
 } from "./controller/types.ts";
-export { ControllerBusyOperations, ControllerConnSt } from "./controller/types.ts";
+export { ControllerBusyOperations, ControllerConnSt, REPAIR_TIME_MS } from "./controller/types.ts";

@@ -237,8 +237,10 @@ onBothEngines((database) => {
       isOver = true;
       return ok("done");
     };
-    vi.spyOn(laps.SYNC_CONTROLLER_SHCEDULE, "visit").mockImplementation(async (_, controller, turn) => {
-      if (controller === door(4682) && !isOver) await turn.goOn(controller, run);
+    const { visit } = laps.SYNC_CONTROLLER_EVENTS;
+    vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation(async (one, controller, turn) => {
+      if (controller !== door(4682)) await visit(one, controller, turn);
+      else if (!isOver) await turn.goOn(controller, run);
     });
     const sent = () =>
       site.requests.filter(
@@ -432,6 +434,7 @@ onBothEngines((database) => {
   test("maintenance is refused when it can't begin, and a clear also in a fire", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    await waitUntil(() => expect(door(4683).resources.scheduleSmart.isReady()).toBe(false));
     const { commands } = converter;
     const { id } = door(4683).props;
     expect(commands.queueControllerMaintenance("x", "clear").message).toBe("Wrong controller id: [x]");
@@ -444,6 +447,7 @@ onBothEngines((database) => {
     const busy = { status: "ERROR_BUSY", data: { busy: true } };
     expect(commands.queueControllerMaintenance(id, "import", { cards: true })).toMatchObject(busy);
     door(4683).endBusy(mark);
+    await waitUntil(() => expect(door(4683)).toMatchObject({ maintenance: undefined, busy: null }));
 
     converter.setInternalMode("FIRE");
     expect(commands.queueControllerMaintenance(id, "clear")).toMatchObject({ data: { fireLock: true } });

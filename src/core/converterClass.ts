@@ -245,16 +245,17 @@ export class ConvertorClass {
     return stored;
   }
 
-  /** Puts the whole bus into evacuation, or ends it. */
-  setInternalMode(mode: ConverteMode): BasicResponse {
+  /** Puts the whole bus into evacuation, or ends it. An evacuation that a controller has begun by itself is none of ours to end. */
+  setInternalMode(
+    mode: ConverteMode,
+    isEnd = mode === ConverteMode.NORMAL && this.internalMode === ConverteMode.FIRE,
+  ): BasicResponse {
     if (!Object.hasOwn(ConverteMode, mode))
       return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
-    if (mode !== this.internalMode) {
+    if (mode !== this.internalMode || isEnd) {
       const fireOnPending = mode === ConverteMode.FIRE;
-      // An evacuation that a controller has begun by itself is none of ours to end.
-      const fireOffPending = this.internalMode === ConverteMode.FIRE;
       for (const controller of this.controllersManager.listMap.values()) {
-        Object.assign(controller, { fireOnPending, fireOffPending, lastFireCmdStamp: 0 });
+        Object.assign(controller, { fireOnPending, fireOffPending: isEnd, lastFireCmdStamp: 0 });
         // One that has just missed a poll needs the command like all others.
         controller.endRepair();
       }

@@ -49,7 +49,7 @@ export class VantelDeviceMangager {
     listPorts: ListPorts = listSerialPorts,
   ) {
     const { adapters, converter: pool } = this;
-    this.cards = new CardRequests(pool, services.models);
+    this.cards = new CardRequests(pool, services);
     this.excluded = new ExcludedAdapters(pool, services.models, listPorts);
     this.merge = new Merge(pool, adapters, services, () => this.mode);
     this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);
@@ -98,7 +98,7 @@ export class VantelDeviceMangager {
     return ok("Load converters from db done succsessfully.", this.converter.workList);
   }
 
-  /** Begins anew after the tables were replaced. */
+  /** Begins anew after the tables were replaced. Nobody works on the old rows any more once this has been called. */
   async reloadConverters(): Promise<BasicResponse> {
     await this.empty();
     const loaded = await this.loadConvertersDB();
@@ -178,8 +178,12 @@ export class VantelDeviceMangager {
   setMode(mode: unknown): BasicResponse {
     const known = Object.values(ConverteMode).find((one) => one === mode);
     if (!known) return failure("ERROR_INVALID_PARAMETER", "Wrong mode value", mode);
+    // A server that has restarted in a fire is in normal mode, and its doors are still in the evacuation that it began.
+    const isEnd =
+      known === ConverteMode.NORMAL && (this.mode === ConverteMode.FIRE || this.converter.hasEvacuated);
     this.mode = known;
-    const results = Array.from(this.converter.workList.values(), (one) => one.setInternalMode(known));
+    const converters = [...this.converter.workList.values()];
+    const results = converters.map((one) => one.setInternalMode(known, isEnd));
     return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
   }
 
@@ -221,10 +225,12 @@ export class VantelDeviceMangager {
 
   /** What comes in meanwhile stays. */
   private async empty(): Promise<void> {
-    for (const [id, converter] of [...this.converter.workList]) {
+    const { workList } = this.converter;
+    const empty = async ([id, converter]: [number, ConvertorClass]) => {
       await converter.dispose();
-      this.converter.workList.delete(id);
-    }
+      workList.delete(id);
+    };
+    await Promise.all([...workList].map(empty));
   }
 
   /** Looks for converters on the network and on the USB ports. */

@@ -72,6 +72,13 @@ export class IdentifierClass<Fields extends Identifier = Identifier> {
     };
   }
 
+  /** The same card as it is now: its validity can have begun or ended since the object was made. */
+  renewed(statusFlag = this.statusFlag): IdentifierClass<Fields> {
+    const { number, modeType, accessDenied, ...fields } = this.props;
+    const stored = { ...fields, modeType, number: number.string } as unknown as Fields;
+    return new IdentifierClass(stored, this.accessRules, statusFlag);
+  }
+
   /**
    * The card cell: the code with its lowest byte first, flags, access. In Wiegand mode the highest byte comes first,
    * and in x2 mode only three bytes and the access are left. Throws when the number gives no code: a part of it

@@ -1,9 +1,11 @@
 import { DataTypes } from "sequelize";
+import { groupBy } from "../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { date, json, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
+import { defineTable, type FoundPage, isComplete, type PageQuery } from "./database/table.ts";
+import type { IdentifierRow } from "./identifier.ts";
 
 const columns = {
   id: primaryKey(),
@@ -19,14 +21,64 @@ const columns = {
 type Columns = typeof columns;
 export type ControllerActionRow = Row<Columns>;
 
+/** An action as it is shown; the card can be gone. */
+export type ListedAction = Omit<ControllerActionRow, "identifierId" | "controllerId"> & {
+  identifier: Partial<Pick<IdentifierRow, "id" | "number">>;
+};
+
 interface Pair {
   identifierId: number;
   controllerId: number;
 }
 
+/** The latest state of a card for a controller: its access rule and its flags. */
+interface Change {
+  identifierId: number;
+  accessType: object;
+  statusFlags: object;
+}
+
 /** Changes of cards that wait to be written into controllers, at most one for a card and a controller. */
 export class ControllerAction extends Model<Columns> {
   static readonly definition = defineTable("ControllerActions", columns, ["controllerId", "identifierId"]);
+
+  /**
+   * Queues changes of cards for one controller, the latest change of each: it takes the place of what waited for its card.
+   * Answers with the ids of the rows, by card.
+   */
+  storeAll(controllerId: number, changes: readonly Change[]): Promise<BasicResponse<Map<number, number>>> {
+    return this.inTurn(controllerId, () =>
+      attempt(async () => {
+        const latest = new Map(changes.map((change) => [change.identifierId, textsOf(change)]));
+        const where = { controllerId, identifierId: [...latest.keys()] };
+        const standing = await this.table.findAll(where, { columns: ["identifierId"] });
+        const ids = new Map(standing.map(({ identifierId, id }) => [identifierId, id]));
+        // Alike ones go in one statement: the new rule of a department is the same for all its people.
+        const [known, unknown] = [true, false].map((isKnown) =>
+          [...latest].filter(([identifierId]) => ids.has(identifierId) === isKnown),
+        );
+        await this.table.connection.transaction(async () => {
+          for (const alike of groupBy(known ?? [], ([, texts]) => JSON.stringify(texts)).values()) {
+            const id = alike.map(([identifierId]) => ids.get(identifierId) ?? 0);
+            for (const [, texts] of alike.slice(0, 1)) await this.table.update(texts, { id });
+          }
+          const rows = (unknown ?? []).map(([identifierId, texts]) => ({
+            ...texts,
+            identifierId,
+            controllerId,
+          }));
+          for (const { identifierId, id } of await this.table.insertAll(rows)) ids.set(identifierId, id);
+        });
+        return ok("Actions stored", ids);
+      }, errorFromModel),
+    );
+  }
+
+  deleteSome(controllerId: number, ids: readonly number[]): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      return ok("Actions delete successfully", await this.table.delete({ controllerId, id: [...ids] }));
+    }, errorFromModel);
+  }
 
   getAllByIdentId(identifierId: Maybe<number>): Promise<BasicResponse<ControllerActionRow[]>> {
     return attempt(async () => {
@@ -94,7 +146,10 @@ export class ControllerAction extends Model<Columns> {
   }
 
   /** One page of a controller's actions. A search text filters nothing. */
-  getAllByCntrlIdAndFilter(query: Maybe<PageQuery>, controllerId: number) {
+  getAllByCntrlIdAndFilter(
+    query: Maybe<PageQuery>,
+    controllerId: number,
+  ): Promise<BasicResponse<FoundPage<ListedAction>>> {
     return attempt(async () => {
       if (!isComplete(query)) return wrongIncomingData(query, controllerId);
       const { data: actions, ...totals } = await this.table.page(
@@ -122,4 +177,8 @@ export class ControllerAction extends Model<Columns> {
       return ok("Controllers events get ok", { ...totals, data });
     });
   }
+}
+
+function textsOf({ accessType, statusFlags }: Change) {
+  return { accessType: JSON.stringify(accessType), statusFlags: JSON.stringify(statusFlags) };
 }

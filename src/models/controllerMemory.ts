@@ -1,6 +1,7 @@
+import { Op, Sequelize } from "sequelize";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
-import { bigint, integer, json, primaryKey, type Row, reference } from "./database/columns.ts";
+import { bigint, integer, json, type NewRow, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, type UpdateResult, wrongIncomingData } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
@@ -69,6 +70,34 @@ export class ControllerMemory extends Model<Columns> {
     );
   }
 
+  /** Adds the slots of cards that have none yet. */
+  addSlots(slots: readonly Slot[]): Promise<BasicResponse<undefined>> {
+    return attempt(async () => {
+      const updateTime = Date.now();
+      await this.table.insertAll(
+        slots.map((slot) => ({
+          updateTime,
+          ...slot,
+          configIdentifier: slot.configIdentifier ?? "",
+        })) as NewRow<Columns>[],
+      );
+      return ok("Create successfully");
+    }, errorFromModel);
+  }
+
+  /** Some cards are written anew where they are, all with the same rule. */
+  updateRule(
+    controllerId: number,
+    identifierId: number[],
+    configIdentifier: CardRule | "",
+  ): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      const values = { updateTime: Date.now(), configIdentifier };
+      const changed = await this.table.update(values, { controllerId, identifierId });
+      return ok("Update identifiers in memory done successfully", changed);
+    }, errorFromModel);
+  }
+
   deleteIdentifier(pair: {
     identifierId?: Maybe<number>;
     controllerId?: Maybe<number>;
@@ -101,6 +130,21 @@ export class ControllerMemory extends Model<Columns> {
     }, errorFromModel);
   }
 
+  /** Of the cards in controllers those whose validity is over, or whose owners are among these. */
+  findEnded(
+    employeeIds: readonly number[],
+    now: number,
+  ): Promise<BasicResponse<Pick<ControllerMemoryRow, "controllerId" | "identifierId">[]>> {
+    return attempt(async () => {
+      const owners = employeeIds.map(Number).join(", ") || "NULL";
+      const ended = `("validTo" > 0 AND "validTo" < ${Number(now)}) OR "employeeId" IN (${owners})`;
+      const cards = Sequelize.literal(`(SELECT "id" FROM "Identifiers" WHERE ${ended})`);
+      const columns = ["controllerId", "identifierId"] as const;
+      const slots = await this.table.findAll({ identifierId: { [Op.in]: cards } }, { columns });
+      return ok("Cards without access found", slots);
+    }, errorFromModel);
+  }
+
   getIdentifierByCntrlId(controllerId: Maybe<number>): Promise<BasicResponse<ControllerMemoryRow[]>> {
     return attempt(async () => {
       if (controllerId == null) return wrongIncomingData(controllerId);
@@ -113,6 +157,20 @@ export class ControllerMemory extends Model<Columns> {
       if (controllerId == null) return wrongIncomingData(controllerId);
       const done = "Get quantity of all identifiers on this controller done successfully";
       return ok(done, await this.table.count({ controllerId }));
+    }, errorFromModel);
+  }
+
+  /** Deletes the slots that lie wholly outside these stretches of the memory. */
+  deleteOutside(
+    controllerId: number,
+    stretches: readonly { from: number; to: number }[],
+  ): Promise<BasicResponse<number>> {
+    return attempt(async () => {
+      const isOutside = stretches.map(({ from, to }) => ({
+        [Op.or]: [{ memoryTo: { [Op.lt]: from } }, { memoryFrom: { [Op.gte]: to } }],
+      }));
+      const deleted = await this.table.delete({ controllerId, [Op.and]: isOutside });
+      return ok("Delete identifiers in memory for this controller", deleted);
     }, errorFromModel);
   }
 

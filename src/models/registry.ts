@@ -20,6 +20,7 @@ import { Parameter } from "./parameters.ts";
 import { PassPoint } from "./passPoints.ts";
 import { Period } from "./periods.ts";
 import { ReasonsLockMode } from "./reasonsLockMode.ts";
+import { RequestedCardWrite } from "./requestedCardWrite.ts";
 import { Schedule } from "./schedules.ts";
 import { SysLogEvent } from "./systemLog.ts";
 import { SystemSetting } from "./systemSettingsModel.ts";
@@ -27,6 +28,7 @@ import { User } from "./user.ts";
 import { UsersAuthLinks } from "./usersAuthLinks.ts";
 import { utcTimeZone } from "./utcTimeZones.ts";
 import { Version } from "./version.ts";
+import { WaitingAccessChange } from "./waitingAccessChange.ts";
 import { WaitingAccessEvent } from "./waitingAccessEvent.ts";
 
 /** Every table of the system by its model's name, in the order in which default rows are inserted. */
@@ -52,6 +54,7 @@ export const modelClasses = {
   PassPoint,
   Period,
   ReasonsLockMode,
+  RequestedCardWrite,
   Schedule,
   SysLogEvent,
   SystemSetting,
@@ -59,6 +62,7 @@ export const modelClasses = {
   UsersAuthLinks,
   utcTimeZone,
   Version,
+  WaitingAccessChange,
   WaitingAccessEvent,
 };
 

@@ -98,7 +98,7 @@ router.get(
   }),
 );
 
-const accessColumns = new Map([
+export const accessColumns = new Map([
   ["time", "time"],
   ["controller", "Controller.name"],
   ["typeEvent", "direction"],

@@ -65,6 +65,15 @@ test.each([
   ["converters-loading", { "GET /converters": never }, async () => {}],
   ["converter-form", {}, press("Add")],
   [
+    "converter-form-refused",
+    {},
+    async (page: Page) => {
+      await press("Add")(page);
+      await page.getByLabel("Address").fill("192.168.1.256");
+      await page.keyboard.press("Enter");
+    },
+  ],
+  [
     "converter-removal",
     {},
     (page: Page) =>

@@ -32,6 +32,12 @@ test("the pages of the frame look right", async () => {
   await pages.shoot("index", "/index.html", { login: root });
   await pages.shoot("index-loading", "/index.html", { login: root, replies: { "GET /mode": never } });
   await pages.shoot("profile", "/profile.html", { login: guard });
+  const fire = { code: 200, data: { mode: "FIRE" } };
+  await pages.shoot("fire", "/index.html", { login: root, replies: { "GET /mode": fire } }, async (page) => {
+    await page.locator(".fire-bar").waitFor();
+    await page.route("**/*", (route) => route.abort("connectionrefused"));
+    await page.locator(".lasting-line").waitFor();
+  });
   await pages.shoot("menu", "/index.html", { login: root }, async (page) => {
     const toggler = page.locator(".menu-toggler");
     if (await toggler.isVisible()) await toggler.click();
@@ -91,6 +97,16 @@ describe("the menu", () => {
     await link("System settings").waitFor({ state: "hidden" });
   });
 
+  test("folds where it doesn't fit on one line", async () => {
+    page = await pages.open("/index.html", { login: root, width: 1024 });
+    expect(await link("Documentation").isVisible()).toBe(false);
+    await page.getByRole("button", { name: "Menu" }).click();
+    expect(await link("Documentation").isVisible()).toBe(true);
+    await page.setViewportSize({ width: 1440, height: 900 });
+    await page.getByRole("button", { name: "Menu" }).waitFor({ state: "hidden" });
+    expect(await link("Documentation").isVisible()).toBe(true);
+  });
+
   test("of a guard has no system users", async () => {
     page = await pages.open("/index.html", { login: guard });
     await expect.poll(() => page.locator("#headerMenuCollapse .nav-item").count()).toBe(4);
@@ -140,7 +156,7 @@ test("the fire button asks, switches and shows what the server says", async () =
   await button("Activate fire regime").click();
   expect(await page.locator("body.fire-mode-lock").count()).toBe(0);
   await button("Activate fire regime").click();
-  await page.locator("body.fire-mode-lock").waitFor();
+  await page.getByText("Fire mode: doors and turnstiles are unlocked").waitFor();
   await button("Deactivate fire mode").click();
   await button("Activate fire regime").waitFor();
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");

@@ -15,16 +15,25 @@ beforeAll(async () => {
   };
 });
 
-const open = () => pages.open("/trial.html", { login: root, files });
+const people = [
+  { id: 1, name: "Anna Berg" },
+  { id: 2, name: "<b>Carla</b>" },
+];
+const visit = () => ({
+  login: root,
+  files,
+  replies: { "GET /people": { recordsTotal: 2, recordsFiltered: 2, data: people } },
+});
+const open = () => pages.open("/trial.html", visit());
 
 test("the widgets look right", async () => {
-  await pages.shoot("widgets", "/trial.html", { login: root, files }, async (page) => {
+  await pages.shoot("widgets", "/trial.html", visit(), async (page) => {
     await page.locator(".ts-control").first().click();
   });
-  await pages.shoot("date-picker", "/trial.html", { login: root, files }, async (page) => {
+  await pages.shoot("date-picker", "/trial.html", visit(), async (page) => {
     await page.getByLabel("Moment").click();
   });
-  await pages.shoot("dialog", "/trial.html", { login: root, files }, async (page) => {
+  await pages.shoot("dialog", "/trial.html", visit(), async (page) => {
     await page.locator("#remove").click();
   });
   expect(pages.faults).toEqual([]);
@@ -110,13 +119,15 @@ test("fields take what they should", async () => {
   expect(await page.locator("#colour").inputValue()).toBe("#45aaf2");
   const taken = async () => {
     await page.getByRole("button", { name: "Take" }).click();
-    return JSON.parse((await page.locator("output").textContent()) || "null");
+    return JSON.parse((await page.locator("#entry output").textContent()) || "null");
   };
   await page.getByLabel("Card number").fill("026,11834");
   await page.getByLabel("Moment").fill("2025-02-01 07:15");
   await page.getByLabel("Birthday").fill("5.7.1995");
+  await page.getByLabel("Since").click();
   await page.getByLabel("Margin").fill("20");
   const { since, ...others } = await taken();
+  expect(Math.abs(Date.now() - since)).toBeLessThan(120_000);
   expect(others).toEqual({
     card: "1A2E3A",
     moment: new Date(2025, 1, 1, 7, 15).getTime(),
@@ -141,6 +152,94 @@ test.each([
   await field.fill(typed);
   await page.getByRole("button", { name: "Take" }).click();
   await page.locator(".field-problem", { hasText: reason }).waitFor();
-  expect([await field.inputValue(), await page.locator("output").textContent()]).toEqual([typed, ""]);
+  expect([await field.inputValue(), await page.locator("#entry output").textContent()]).toEqual([typed, ""]);
+  await page.context().close();
+});
+
+test("one thing is chosen in the place of the one before, by keyboard alone", async () => {
+  const page = await open();
+  const owner = page.locator("#owner + .ts-wrapper");
+  const chosen = () => owner.locator(".item").allInnerTexts();
+  expect(await chosen()).toEqual(["No"]);
+  await page.locator("#owner-ts-control").focus();
+  for (const name of ["Anna", "Carla"]) {
+    await page.keyboard.type(name);
+    await page.keyboard.press("Enter");
+  }
+  expect(await chosen()).toEqual(["Carla Eck"]);
+  await page.keyboard.press("Backspace");
+  expect(await chosen()).toEqual(["No"]);
+  await page.context().close();
+});
+
+test("an editor in steps is left once a step is done, with Enter", async () => {
+  const page = await open();
+  const name = page.locator("#steps [name=name]");
+  await name.focus();
+  await page.keyboard.press("Enter");
+  await page.getByText("Fill in this field").waitFor();
+  await page.getByRole("radio", { name: "More" }).click();
+  expect(await page.getByRole("radio", { name: "Details" }).isChecked()).toBe(true);
+  await name.fill("Hall");
+  await page.getByLabel("Rate").fill("1 234,50");
+  await page.keyboard.press("Enter");
+  expect(await page.evaluate("document.activeElement.name")).toBe("comment");
+  await page.getByRole("button", { name: "Back" }).click();
+  expect(await page.getByLabel("Rate").inputValue()).toBe("1,234.50");
+  await page.getByRole("radio", { name: "More" }).click();
+  await page.getByRole("button", { name: "Save" }).click();
+  expect(await page.locator("#steps output").textContent()).toBe('{"name":"Hall","rate":"1,234.50"}');
+  await page.context().close();
+});
+
+test("shown records change between two loads, and a double click is one", async () => {
+  const page = await open();
+  const rows = page.locator("#people tbody tr");
+  await rows.first().getByRole("button", { name: "Delete" }).dblclick();
+  expect(await rows.locator("td:nth-child(2)").allInnerTexts()).toEqual(["gone", "-"]);
+  expect(await rows.last().innerText()).toContain("<b>Carla</b>");
+  await page.context().close();
+});
+
+test("a record is restored once somebody says why", async () => {
+  const page = await open();
+  const bodies: unknown[] = [];
+  await page.route("**/person/1/restore", (route) => {
+    bodies.push(route.request().postDataJSON());
+    return route.fulfill({ json: { code: 200, messageCode: "EMPLOYEE_RESTORE_OK" } });
+  });
+  await page.getByRole("button", { name: "Restore" }).click();
+  const dialog = page.getByRole("dialog", { name: "Restoration" });
+  const button = dialog.getByRole("button", { name: "Restore" });
+  await page.keyboard.type("  back ");
+  expect(await button.isDisabled()).toBe(true);
+  await page.keyboard.type("again");
+  await page.keyboard.press("Enter");
+  await dialog.waitFor({ state: "hidden" });
+  expect(bodies).toEqual([{ comment: "  back again" }]);
+  await page.context().close();
+});
+
+test("a text is copied without the browser's own interface for that", async () => {
+  const page = await open();
+  await page.evaluate("delete Navigator.prototype.clipboard");
+  await page.getByRole("button", { name: "Copy" }).click();
+  await page.getByRole("button", { name: "Copied" }).waitFor();
+  await page.getByLabel("Card number").focus();
+  await page.keyboard.press("Control+V");
+  expect(await page.getByLabel("Card number").inputValue()).toBe("a key");
+  await page.context().close();
+});
+
+test("a card takes the whole room below the header", async () => {
+  const page = await open();
+  const card = page.locator("#steps-card");
+  const toggle = page.getByRole("button", { name: "Full-screen mode" });
+  const before = await card.boundingBox();
+  await toggle.click();
+  const header = await page.locator(".frame-top").boundingBox();
+  expect(await card.boundingBox()).toMatchObject({ x: 0, y: header?.height, width: 1280 });
+  await toggle.click();
+  expect((await card.boundingBox())?.width).toBe(before?.width);
   await page.context().close();
 });

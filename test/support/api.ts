@@ -20,7 +20,7 @@ export async function serveApi(core: Core = {}, dialect: Dialect = "sqlite") {
   const { engine, drop } = await emptyDatabase(dialect);
   await openModels(engine, models);
   const journal: LogEntry[] = [];
-  initResponseActionClass({ push: () => {}, pushToDb: (entry) => journal.push(entry) });
+  initResponseActionClass({ push: () => {}, pushToDb: (entry) => journal.push(entry) }, models);
   core.SystemUser = new SystemUserClass();
   core.SystemUser.init();
 

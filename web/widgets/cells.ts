@@ -1,7 +1,7 @@
 /* What the rows of many lists have in common. */
 import "./cells.css";
 import { html } from "lit-html";
-import { LANG_FILE } from "../runtime/language.ts";
+import { LANG_FILE, textUnder } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { helpMark } from "./help.ts";
 import { off } from "./off.ts";
@@ -38,6 +38,13 @@ export function iconButton(name: string, icon: string, label: string, isOff = fa
       <i class="fe fe-${icon}"></i>
     </button>
   `;
+}
+
+/** What a history tells of a change: the text of its message, with the key below. */
+export function changeText(codeEvent: string) {
+  const { ok, error } = LANG_FILE.message;
+  const text = textUnder(ok, codeEvent) ?? textUnder(error, codeEvent) ?? codeEvent;
+  return html`<div class="cell-main change-text">${text}</div><div>${codeEvent}</div>`;
 }
 
 /** A device that was only found can come into the system on its own or in the place of another. */

@@ -1,5 +1,27 @@
 export const DEFAULT_AVATAR = "/img/default-user-icon.svg";
 
+/** Fetches the photos that come into view. The browser's own lazy loading fetches dozens below them too. */
+const inView = new IntersectionObserver((entries) => {
+  for (const { target, isIntersecting } of entries) {
+    if (!isIntersecting || !(target instanceof HTMLImageElement)) continue;
+    inView.unobserve(target);
+    target.src = target.dataset.src ?? DEFAULT_AVATAR;
+  }
+});
+
+/** Shows a photo once it comes into view; the default picture until then, and where there is none. */
+export function showPhoto(image: HTMLImageElement, address: string | null | undefined): void {
+  inView.unobserve(image);
+  image.onerror = () => {
+    image.onerror = null;
+    image.src = DEFAULT_AVATAR;
+  };
+  image.src = DEFAULT_AVATAR;
+  if (!address) return;
+  image.dataset.src = address;
+  inView.observe(image);
+}
+
 type PhotoKind = "src" | "background-image";
 
 /** Whether an address gives a picture, for as long as the page is open. */

@@ -2,7 +2,8 @@ import "tom-select/dist/css/tom-select.css";
 import "./picker.css";
 import TomSelect from "tom-select/popular";
 import { LANG_FILE } from "../runtime/language.ts";
-import { DEFAULT_AVATAR } from "./photos.ts";
+import "./person.css";
+import { showPhoto } from "./photos.ts";
 import { withoutRivals } from "./pickerRules.ts";
 
 /** Whoever looks for one of thousands types; nobody scrolls that far. */
@@ -20,39 +21,37 @@ export interface Choice {
   colour?: string;
 }
 
-/** Fetches the photos that come into view. The browser's own lazy loading fetches dozens below them too. */
-const inView = new IntersectionObserver((entries) => {
-  for (const { target, isIntersecting } of entries) {
-    if (!isIntersecting || !(target instanceof HTMLImageElement)) continue;
-    inView.unobserve(target);
-    target.src = target.dataset.src ?? DEFAULT_AVATAR;
-  }
-});
-
 interface PickerSettings {
   options: readonly Choice[];
   /** The choice that means no restriction: it excludes all others, and comes back when nothing is left. */
   all?: string;
+  /** Takes one thing only, in the place of the one before. */
+  isSingle?: boolean;
   onChange?: (value: string[]) => void;
 }
 
-/** A field in which several things can be chosen. */
+/** A field in which things can be chosen out of a long list, by typing. */
 export class Picker {
   readonly #select: TomSelect;
   readonly all?: string;
 
-  constructor(field: HTMLSelectElement | HTMLInputElement, { options, all, onChange }: PickerSettings) {
+  constructor(
+    field: HTMLSelectElement | HTMLInputElement,
+    { options, all, isSingle = false, onChange }: PickerSettings,
+  ) {
     this.all = all;
     this.#select = new TomSelect(field, {
-      plugins: ["remove_button"],
+      plugins: isSingle ? [] : ["remove_button"],
       options: [...options],
       items: all === undefined ? [] : [all],
       valueField: "id",
       labelField: "text",
       searchField: ["text", "fullText"],
-      maxItems: null,
+      maxItems: isSingle ? 1 : null,
       maxOptions: MOST_SHOWN,
-      hidePlaceholder: true,
+      // By a blank in an empty field the styles see that nothing has been typed.
+      placeholder: " ",
+      hidePlaceholder: false,
       // Or Enter would choose out of the list before the last key.
       refreshThrottle: 0,
       render: {
@@ -130,13 +129,8 @@ function draw(className: string, text: string, { picture, colour }: Partial<Choi
 
 function avatar(address: string | null): HTMLImageElement {
   const image = new Image();
-  image.className = "picker-photo";
+  image.className = "person-photo";
   image.alt = "";
-  image.onerror = () => {
-    image.onerror = null;
-    image.src = DEFAULT_AVATAR;
-  };
-  image.dataset.src = address || DEFAULT_AVATAR;
-  inView.observe(image);
+  showPhoto(image, address);
   return image;
 }

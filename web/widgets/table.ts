@@ -118,6 +118,13 @@ export class PagedTable<Row> {
     return url !== "" && this.#load(this.#answers.poll(), true, isPoll);
   }
 
+  /** Changes shown records between two loads. Those that `change` hands back as they were aren't drawn again. */
+  change(change: (row: Row) => Row): void {
+    this.rows = this.rows.map(change);
+    this.#places = this.#places.map((place) => ({ ...place, row: change(place.row) }));
+    this.#draw();
+  }
+
   /** Empties the place of the table; an answer that is still to come is dropped. */
   remove(): void {
     clearTimeout(this.#searchTimer);

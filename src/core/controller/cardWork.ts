@@ -1,10 +1,19 @@
 /** What the rest of the server has the controllers do about cards and hours. The device manager takes it. */
 import type { BasicResponse } from "../../utils/response.ts";
-import type { Identifier, IdentifierClass } from "../identifierClass.ts";
-import type { ZoneDescription } from "./types.ts";
+import { ACCESS_TYPE_SOURCE, type Identifier, IdentifierClass } from "../identifierClass.ts";
+import type { ZonePeriod } from "./types.ts";
 
 /** A card to be written or, with `delete` in its status, to be cleared. Of a removed card its id is enough. */
 export type Card = IdentifierClass<Identifier & { id: number; employeeId?: number | null }>;
+
+/** What takes a card out of a controller. */
+export function removalOf(id: number): Card {
+  return new IdentifierClass(
+    { id, number: "" },
+    { accessTypeSource: ACCESS_TYPE_SOURCE.NEVER },
+    { delete: true },
+  );
+}
 
 /** One changed card. The latest of a card replaces what waits for it at that controller. */
 export interface CardAction {
@@ -21,17 +30,11 @@ export type MakeCardList = (controllerId: number) => Promise<BasicResponse<reado
 
 /** The latest hours of a zone, in the order of their ids: the mask of a rule counts them so. */
 export class PeriodsClass {
-  constructor(readonly periods: readonly ZoneDescription[] | undefined) {}
+  constructor(readonly periods: readonly ZonePeriod[] | undefined) {}
 }
 
 /** Who asked for a write of all cards. */
 export interface SyncOrigin {
   mode: "AUTO" | "MANUAL";
   user: string;
-}
-
-/** A card that goes back into a controller after a lock period. */
-export interface RewriteEntry {
-  lockModeId: number;
-  idClass: Card;
 }

@@ -3,25 +3,23 @@ import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
-import type { SyncOrigin } from "./cardWork.ts";
+import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
+import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { HeardFire } from "./fireEvents.ts";
+import type { FullWrite } from "./fullWrite.ts";
+import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
+import type { ControllerProcess } from "./fullWriteStages.ts";
+import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
-import { Runs } from "./longRun.ts";
+import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
+import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
-import {
-  ClearFlagsClass,
-  DeleteCardsClass,
-  IdentifiersSmartSyncStorageClass,
-  invokeSyncIdentifiers,
-  type PendingAction,
-  type Resources,
-  RewriteIdentifiersStorageClass,
-  ScheduleSmartSyncStorageClass,
-} from "./synchronisation.ts";
+import { DeleteCardsClass } from "./removals.ts";
+import { CORE } from "./syncLog.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
   type BusyMark,
@@ -30,9 +28,8 @@ import {
   type ControllerInfo,
   type ControllerServices,
   type LockTimes,
+  REPAIR_TIME_MS,
 } from "./types.ts";
-
-const REPAIR_TIME_MS = Number(process.env.REPAIR_TIME_MS) || 10_000;
 
 /** Polls that a controller may miss before it counts as offline. */
 const DEF_OFFLINE_QTY_FORSET = 3;
@@ -40,10 +37,12 @@ const DEF_OFFLINE_QTY_FORSET = 3;
 /** What is known of a controller when its object is made, beside its properties. */
 interface Beginnings {
   info?: ControllerInfo;
+  actions?: readonly StoredAction[];
+  /** Who has asked for a write of all cards that hasn't ended. */
+  cardWrite?: SyncOrigin;
   /** Whether it was in evacuation, and the last event of its journal that is stored. */
   isEvacuating?: boolean;
   lastEvent?: KnownEvent;
-  actions?: readonly PendingAction[];
   clearFlag?: { clearMemory: boolean };
 }
 
@@ -74,8 +73,8 @@ export class Controller {
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
-  /** 1 while the controller reports evacuation. */
-  fireState: 0 | 1;
+  /** It has reported evacuation since the server's start. */
+  hasEvacuated = false;
   /** The system has left fire mode, and the controller hasn't been told yet. */
   fireOffPending = false;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
@@ -101,21 +100,32 @@ export class Controller {
   lastEventPointerMismatch: number | null = null;
 
   /* Card and time-zone writing */
-  readonly resources: Resources;
+  readonly resources;
   readonly clearFlags: ClearFlagsClass;
-  invokeSyncShceduleFlag = false;
+  /** A write of all cards was asked for, and hasn't ended. */
   invokeIdentifiersFlag = false;
-  /** A write of all cards was asked for while the controller wasn't online. */
-  pendingIdentifiersSync = false;
-  identifiersSyncOrigin: SyncOrigin = { mode: "AUTO", user: "core" };
+  /** Another one was asked for while the controller wasn't online. */
+  pendingIdentifiersSync: boolean;
+  identifiersSyncOrigin: SyncOrigin;
+  makeCardList: MakeCardList | undefined;
+  listFailedAt: number | undefined;
+  /** The one that goes on. */
+  fullWrite: FullWrite | undefined;
+  readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
+  smartSyncLogLastError: string | null = null;
+  /** What an operator has asked for. It waits for a run that goes on. */
+  maintenance: Run | undefined;
+  /** Of anything that was to be written. */
+  writingFailedAt: number | undefined;
 
+  private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, isEvacuating, lastEvent, actions, clearFlag }: Beginnings = {},
+    { info, isEvacuating, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
@@ -126,13 +136,24 @@ export class Controller {
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
-      deleteIdentifier: new DeleteCardsClass(this),
-      rewriteIdentifiers: new RewriteIdentifiersStorageClass(this),
+      deleteIdentifier: new DeleteCardsClass(),
     };
     this.clearFlags = new ClearFlagsClass(clearFlag);
+    this.pendingIdentifiersSync = cardWrite !== undefined;
+    this.identifiersSyncOrigin = cardWrite ?? CORE;
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
     const testEvents = startTestEvents(this);
     if (testEvents) this.timers.add(testEvents);
+  }
+
+  /** 1 while the controller reports evacuation. */
+  get fireState(): 0 | 1 {
+    return this.evacuation;
+  }
+
+  set fireState(state: 0 | 1) {
+    this.evacuation = state;
+    this.hasEvacuated ||= state === 1;
   }
 
   /** Ends its timers. Every object that leaves the list is stopped. */
@@ -199,7 +220,8 @@ export class Controller {
     this.modePeriodsSignature = null;
     log.console("SET_ONLINE_STATE", "ONLINE_STATE_ALREADY_SET", this.serial);
     log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
-    if (this.pendingIdentifiersSync) log.watch("SET_ONLINE_STATE", invokeSyncIdentifiers(this));
+    // One that goes on sees to it when it ends.
+    if (this.pendingIdentifiersSync && !this.invokeIdentifiersFlag) invokeSyncIdentifiers(this);
   }
 
   /** A write has begun. A controller that is online stays so: its work shows in the busy mark. */

@@ -21,10 +21,13 @@ export function syncGenericInfoTask(
     const read = await readInfoBatch(props.idOnBus, info.flags.isWeigandMode, bus.header, bus.line);
     if (!isOk(read)) return giveUp(controller, read);
 
+    // Before the mode zones: one that comes online has to get them.
+    controller.setOnlineState();
     const { year, month, day, hours, minutes, seconds } = read.data.time;
     const stamp = Date.UTC(year, month, day, hours, minutes, seconds);
     controller.time = { stamp, iso: read.data.time };
     info.lastReadCode = read.data.lastReadCode;
+    info.lastWrittenAddres = read.data.writeEventPointer;
     if (info.subFlags?.hasBlockMode) {
       modes.update(parseModeInfo(read.data.mode));
       props.modes.update({ blockMode: modes.blockMode.code });

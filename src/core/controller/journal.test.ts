@@ -441,11 +441,11 @@ onBothEngines((database) => {
       registers().writeUInt16BE(4080, 10);
       await read();
       record(...Array.from({ length: 30 }, (_, second) => `0C 0000 at ${String(second).padStart(2, "0")}`));
-      // The third exchange is the first that reads the journal.
+      // The second exchange is the first that reads the journal.
       const write = bus.line.write.bind(bus.line);
       let exchanges = 0;
       vi.spyOn(bus.line, "write").mockImplementation((...request) => {
-        if (++exchanges === 3) site.fault("broken");
+        if (++exchanges === 2) site.fault("broken");
         return write(...request);
       });
       await read();

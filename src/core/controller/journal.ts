@@ -1,30 +1,27 @@
-import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import { nowText } from "../helpers.ts";
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { nowText, timeDiff } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
 import { endLookingForFires } from "./fireEvents.ts";
 import { isBack, readNewEvents, readPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
-import {
-  type EventPointers,
-  readLastIdentifierPointer,
-  readLastIndetifierCode,
-  writeEventReadPointer,
-} from "./registers.ts";
+import { type EventPointers, readLastIdentifierPointer, writeEventReadPointer } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_EVENT_THREAD";
+
+/** In milliseconds. Where many people pass, the bus has enough to carry without counting cards and telling pointers. */
+const UPKEEP_INTERVAL = 600_000;
 
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
  * have got to is our own knowledge: the controller's pointer can be moved by others, or refuse to be moved.
  */
 export async function syncEventsThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { info, journal, props } = controller;
+  const { info, journal } = controller;
   if (!info.flags) return failure("ERROR_NOT_READY", "Controller does't have flags info.");
   if (!controller.time) return failure("ERROR_NOT_READY", "Controller doesn't have info. Skip read events");
-  const { header, line } = bus;
   const begin = Date.now();
   const pointers = await readPointers(controller, bus);
   if (!isOk(pointers)) return failure("ERROR_NOT_READY", pointers.message);
@@ -38,17 +35,16 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   }
 
   try {
-    const last = await readLastIndetifierCode(props.idOnBus, info.flags.isWeigandMode, header, line);
-    if (isOk(last)) controller.info.lastReadCode = last.data;
-    else log.fault(SUB_MODULE, last);
+    controller.info.lastReadCode = pointers.data.lastReadCode;
     if (await readNewEvents(controller, bus, pointers.data)) {
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
     }
-    return await countCards(controller, bus);
+    const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
+    return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);
   } catch (error) {
-    const details = `CONTROLLER[${props.serial}], ${error}`;
+    const details = `CONTROLLER[${controller.props.serial}], ${error}`;
     log.fault(SUB_MODULE, details);
     controller.setErrorState("UNEXPTED_ERROR", details);
     return failure("UNEXPTED_ERROR", "Catch error", details);
@@ -73,6 +69,8 @@ async function tellReadPointer(controller: Controller, { header, line }: Bus): P
   const { info, journal, props } = controller;
   const { readEventPointer } = info;
   if (readEventPointer === undefined || readEventPointer === journal.toldPointer) return;
+  if (!timeDiff(Date.now(), journal.toldAt, UPKEEP_INTERVAL)) return;
+  journal.toldAt = Date.now();
   journal.toldPointer = readEventPointer;
   const written = await writeEventReadPointer(props.idOnBus, header, readEventPointer, line);
   if (!isOk(written)) log.fault(SUB_MODULE, written);
@@ -83,9 +81,10 @@ async function tellReadPointer(controller: Controller, { header, line }: Bus): P
 }
 
 async function countCards(controller: Controller, { header, line }: Bus): Promise<BasicResponse<number>> {
-  const { info, props } = controller;
+  const { info, journal, props } = controller;
   const pointer = await readLastIdentifierPointer(props.idOnBus, header, line);
   if (isOk(pointer)) {
+    journal.cardsCountedAt = Date.now();
     // Of memory that was never written the pointer lies beyond its end.
     const end = Math.min(pointer.data, (info.memorySizeBits ?? 0) * CARD_SIZE);
     const cells = Math.trunc((end - CARDS_BASE_ADDRESS) / cardSize(info.flags?.isDoubleMode === true));

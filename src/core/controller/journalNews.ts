@@ -30,19 +30,19 @@ const NEWEST_CELLS = 12;
 const JUMP_CELLS = 40;
 
 /** A false reply passes the checksum now and then. What it says of the pointer holds only if it is near, or said twice. */
-export async function readPointers(
-  controller: Controller,
-  { header, line }: Bus,
-): Promise<BasicResponse<EventPointers>> {
-  const ask = () => readPointer(controller.props.idOnBus, header, line);
-  const first = await ask();
+export async function readPointers(controller: Controller, bus: Bus): ReturnType<typeof readPointer> {
+  const first = await askPointers(controller, bus);
   const area = ringSize(controller);
   if (!isOk(first) || !isJump(startOf(controller, first.data), first.data.writeEventPointer, area))
     return first;
-  const second = await ask();
+  const second = await askPointers(controller, bus);
   if (!isOk(second) || !isJump(first.data.writeEventPointer, second.data.writeEventPointer, area))
     return second;
   return failure("ERROR_NOT_READY", "The write pointer is uncertain");
+}
+
+function askPointers({ info, props }: Controller, { header, line }: Bus): ReturnType<typeof readPointer> {
+  return readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
 }
 
 /** Reads what is new, and looks through it for fires. Answers whether that is all up to the write pointer. */
@@ -117,7 +117,7 @@ async function prepareRead(controller: Controller, bus: Bus): Promise<void> {
 
 /** On a full bus a long journal takes minutes. Until it is read its newest records alone tell of a fire. */
 async function glanceAtNewest(controller: Controller, bus: Bus): Promise<void> {
-  const pointers = await readPointer(controller.props.idOnBus, bus.header, bus.line);
+  const pointers = await askPointers(controller, bus);
   if (!isOk(pointers)) return;
   const to = normalizeEventReadPointer(pointers.data.writeEventPointer, ringSize(controller)) ?? 0;
   const newest = { from: Math.max(to - NEWEST_CELLS * EVENT_SIZE, 0), to, isTail: false };

@@ -99,6 +99,10 @@ export class Runs {
 
   constructor(private readonly controller: Controller) {}
 
+  isUnderWay(work: Run): boolean {
+    return this.begun.has(work);
+  }
+
   /** Begins a run or goes on with it, for as long as the line is lent. Answers its result once it has ended. */
   async goOn(
     work: Run,

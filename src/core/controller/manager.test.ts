@@ -76,13 +76,14 @@ onBothEngines((database) => {
       const { props, info, resources, clearFlags, status } = find(1);
       expect(status).toBe("OFFLINE");
       expect(info.readEventPointer).toBe(64);
-      expect(clearFlags.stored).toMatchObject({ clearMemory: true });
+      expect(clearFlags.isHaveToReset()).toBe(true);
       expect(props.modePeriods).toMatchObject([{ days: 31, from: "08:00", to: "18:00", mode: 1 }]);
       expect(find(2).props.modePeriods).toBeUndefined();
-      expect(resources.identifiersActionsList.actions).toMatchObject([
-        { identifierId: identifier.id, identifierProps: { number: "0000001A2B3C" } },
+      const waiting = resources.identifiersActionsList.list();
+      expect(waiting).toMatchObject([
+        { idClass: { props: { id: identifier.id, number: { string: "0000001A2B3C" } } } },
       ]);
-      expect(JSON.stringify(resources.identifiersActionsList.actions)).not.toContain("pinCode");
+      expect(JSON.stringify(waiting)).not.toContain("pinCode");
     });
 
     test("keeps the objects when the line returns, and lets those go that moved away", async () => {
@@ -221,7 +222,7 @@ onBothEngines((database) => {
       manager = new ControllerManager(here, { models, accessGate: new AccessGateWayClass(models) });
       const added = await manager.add({ serial: "1", type: "W-2T Net", idOnBus: 3 });
       expect(added.isNew).toBe(false);
-      expect(find(1).resources.identifiersActionsList.actions).toHaveLength(1);
+      expect(find(1).resources.identifiersActionsList.list()).toHaveLength(1);
     });
 
     test("refuses a serial that another type has", async () => {

@@ -7,11 +7,11 @@ import { ControllerStates } from "../controllersTypes.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
+import { invokeClearAllresources } from "./clearing.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
-import { invokeClearAllresources } from "./synchronisation.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
 const log = new ModuleLog("CONTROLLER_MANAGER");

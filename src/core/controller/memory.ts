@@ -28,7 +28,8 @@ export const WORK_BLOCK_SIZE = 18;
 export const CONTROLLER_MODE_ADDRESS = 0x0007;
 export const EVENT_WRITE_POINTER_ADDRESS = 0x0008;
 export const EVENT_READ_POINTER_ADDRESS = 0x000a;
-export const LAST_CARD_ADDRESS = 0x000c;
+/** The pointers and the last card. */
+export const JOURNAL_REGISTERS_SIZE = 10;
 export const FIRE_MODE_ADDRESS = 0x0015;
 
 /** The end of the largest bank. An address behind it would lose its top bit, and lead to the settings. */

@@ -62,9 +62,10 @@ describe("at a simulated site", () => {
     });
     const { mode } = block.data as registers.WorkBlock;
     expect(registers.parseModeInfo(mode)).toMatchObject({ blockMode: 2, securMode: 1, doorState: 0 });
-    expect((await registers.readLastIndetifierCode(2, true, HEADER_BYTE, line)).data).toEqual(
-      Uint8Array.of(0xf6, 0xe5, 0xd4, 0xc3, 0xb2, 0xa1),
-    );
+    expect((await registers.readPointer(2, true, HEADER_BYTE, line)).data).toMatchObject({
+      readEventPointer: 8,
+      lastReadCode: Uint8Array.of(0xf6, 0xe5, 0xd4, 0xc3, 0xb2, 0xa1),
+    });
   });
 
   test("commands evacuation both ways", async () => {
@@ -102,8 +103,7 @@ test("takes no silence for a success", async () => {
     registers.setSecurModeState(2, HEADER_BYTE, true, silent),
     registers.writeFireModeState(2, HEADER_BYTE, 0, silent),
     registers.setDoorState(2, HEADER_BYTE, 0, silent),
-    registers.readPointer(2, HEADER_BYTE, lineAnswering("014000")),
-    registers.readLastIndetifierCode(2, false, HEADER_BYTE, lineAnswering("0102030405")),
+    registers.readPointer(2, false, HEADER_BYTE, lineAnswering("014000")),
     registers.getLockParams(2, HEADER_BYTE, lineAnswering("1E05")),
     registers.readInfoBatch(2, false, HEADER_BYTE, lineAnswering("0905080717")),
   ]);
@@ -111,7 +111,6 @@ test("takes no silence for a success", async () => {
     "ERROR_INVALID_HANDLE",
     "ERROR_INVALID_HANDLE",
     "ERROR_ACCESS_DENIED",
-    "ERROR_INVALID_HANDLE",
     "ERROR_INVALID_HANDLE",
     "ERROR_INVALID_HANDLE",
     "ERROR_INVALID_HANDLE",

@@ -11,7 +11,7 @@ import {
   EVENT_READ_POINTER_ADDRESS,
   EVENT_WRITE_POINTER_ADDRESS,
   FIRE_MODE_ADDRESS,
-  LAST_CARD_ADDRESS,
+  JOURNAL_REGISTERS_SIZE,
   REGISTER_BLOCK,
   readMemory,
   SETTINGS_BLOCK,
@@ -196,9 +196,8 @@ function readClock(bytes: Buffer) {
 
 /* Work block: clock, mode, journal pointers, last card */
 
-export interface WorkBlock extends EventPointers {
+export interface WorkBlock extends JournalRegisters {
   time: ReturnType<typeof readClock>;
-  lastReadCode: Uint8Array;
   /** For `parseModeInfo`. */
   mode: number;
 }
@@ -207,6 +206,11 @@ export interface WorkBlock extends EventPointers {
 export interface EventPointers {
   writeEventPointer: number;
   readEventPointer: number;
+}
+
+interface JournalRegisters extends EventPointers {
+  /** The code of the last card presented, highest byte first. */
+  lastReadCode: Uint8Array;
 }
 
 export function readInfoBatch(
@@ -218,19 +222,21 @@ export function readInfoBatch(
   const place = { address: CURRENT_TIME_ADDRESS, size: WORK_BLOCK_SIZE };
   return readRegisters(idOnBus, header, place, line, "Read Info Batch successfully", (bytes) => ({
     time: readClock(bytes),
-    ...eventPointers(bytes.subarray(EVENT_WRITE_POINTER_ADDRESS)),
-    lastReadCode: lastCode(bytes.subarray(LAST_CARD_ADDRESS), isWeigandMode),
+    ...journalRegisters(bytes.subarray(EVENT_WRITE_POINTER_ADDRESS), isWeigandMode),
     mode: bytes.readUInt8(CONTROLLER_MODE_ADDRESS),
   }));
 }
 
 export function readPointer(
   idOnBus: BusAddress,
+  isWeigandMode: boolean,
   header: number,
   line: Line,
-): Promise<BasicResponse<EventPointers>> {
-  const place = { address: EVENT_WRITE_POINTER_ADDRESS, size: 4 };
-  return readRegisters(idOnBus, header, place, line, "Read Info Batch successfully", eventPointers);
+): Promise<BasicResponse<JournalRegisters>> {
+  const place = { address: EVENT_WRITE_POINTER_ADDRESS, size: JOURNAL_REGISTERS_SIZE };
+  return readRegisters(idOnBus, header, place, line, "Read pointers successfully", (bytes) =>
+    journalRegisters(bytes, isWeigandMode),
+  );
 }
 
 export function writeEventReadPointer(
@@ -241,19 +247,6 @@ export function writeEventReadPointer(
 ): Promise<BasicResponse> {
   const bytes = [(pointer >> 8) & 0xff, pointer & 0xff];
   return writeMemory(idOnBus, header, REGISTER_BLOCK, 0, EVENT_READ_POINTER_ADDRESS, bytes, line);
-}
-
-/** The code of the last card presented, highest byte first. */
-export function readLastIndetifierCode(
-  idOnBus: BusAddress,
-  isWeigandMode: boolean,
-  header: number,
-  line: Line,
-): Promise<BasicResponse<Uint8Array>> {
-  const place = { address: LAST_CARD_ADDRESS, size: 6 };
-  return readRegisters(idOnBus, header, place, line, "Read lst read card successfully", (bytes) =>
-    lastCode(bytes, isWeigandMode),
-  );
 }
 
 /** A failure carries the converter's own error, if it has told one. */
@@ -284,8 +277,12 @@ function tooShort(length: number, expected: number): BasicResponse<never> {
   return failure("ERROR_INVALID_HANDLE", `Read ${length} bytes instead of ${expected}`);
 }
 
-function eventPointers(bytes: Buffer): EventPointers {
-  return { writeEventPointer: bytes.readUInt16BE(0), readEventPointer: bytes.readUInt16BE(2) };
+function journalRegisters(bytes: Buffer, isWeigandMode: boolean): JournalRegisters {
+  return {
+    writeEventPointer: bytes.readUInt16BE(0),
+    readEventPointer: bytes.readUInt16BE(2),
+    lastReadCode: lastCode(bytes.subarray(4), isWeigandMode),
+  };
 }
 
 /** Without Wiegand mode only the low three bytes count, and the lowest comes first. */

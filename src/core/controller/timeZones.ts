@@ -9,7 +9,7 @@ import {
   TIMEZONES_MODE_BASE_ADDRESS,
   writeMemory,
 } from "./memory.ts";
-import type { Line, ZoneDescription } from "./types.ts";
+import type { Line, ZoneDescription, ZonePeriod } from "./types.ts";
 
 /**
  * Writes a list of zones into the slots from the first one on; what stands in the slots behind them stays. Answers
@@ -49,13 +49,13 @@ export function writeTimePeriods(
  * The record of a zone: days, start hour and minute, end hour and minute, mode, a delay that is always 0, and the
  * checksum without which the controller ignores mode and delay.
  */
-export function fillTimePeriodToBuffer({ active, days, from, to, mode }: ZoneDescription): Uint8Array {
+export function fillTimePeriodToBuffer({ active, days, from, to, mode }: ZonePeriod): Uint8Array {
   const record = [active === true ? (days ?? 0) : 0, ...clock(from), ...clock(to), mode ?? 0, 0];
   return Uint8Array.of(...record, timeZoneCrc(record));
 }
 
-function clock(text: string): number[] {
-  const [hours, minutes] = text.split(":");
+function clock(text: string | null): number[] {
+  const [hours, minutes] = (text ?? "00:00").split(":");
   return [DecToBCD(Number(hours)), DecToBCD(Number(minutes))];
 }
 

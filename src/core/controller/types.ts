@@ -2,6 +2,7 @@ import type { Models } from "../../models/registry.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import type { AccessGateWayClass } from "../accessGatewayClass.ts";
 import type { VantelClient } from "../vantelClient.ts";
+import type { MakeCardList } from "./cardWork.ts";
 
 /** One connection of a converter's line. It carries one exchange at a time; once closed, it refuses all others. */
 export type Line = Pick<VantelClient, "connState" | "props" | "write">;
@@ -17,6 +18,8 @@ export interface Bus {
 export interface ControllerServices {
   readonly models: Models;
   readonly accessGate: AccessGateWayClass;
+  /** For the writes of all cards that nobody gave a list for; none before the first access rules are built. */
+  makeCardList?: MakeCardList;
 }
 
 /* What a controller tells of itself */
@@ -74,6 +77,9 @@ export interface ControllerInfo extends Partial<Omit<Passport, "serial" | "type"
 
 /* The controller object */
 
+/** How long a controller is left alone after a failure. */
+export const REPAIR_TIME_MS = Number(process.env.REPAIR_TIME_MS) || 10_000;
+
 export type { Controller } from "./controller.ts";
 export type { ControllerModes, ModeValues } from "./modes.ts";
 export type { ControllerFields, ControllerProps } from "./props.ts";
@@ -125,6 +131,9 @@ export interface ZoneDescription {
   /** Of the controller within the zone; only the mode zones have it. */
   mode?: number | null;
 }
+
+/** One of the hours of an access zone. A missing time is midnight. */
+export type ZonePeriod = Omit<ZoneDescription, "from" | "to"> & Record<"from" | "to", string | null>;
 
 /** Seconds, with one decimal. */
 export interface LockTimes {

@@ -17,6 +17,8 @@ const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFor
 export class Connection implements Line {
   /** The converter has told on it who it is: a serial port also opens with something else behind it. */
   hasAnswered = false;
+  /** How many requests have gone out. */
+  sent = 0;
   private isOver = false;
 
   constructor(
@@ -61,6 +63,7 @@ export class Connection implements Line {
   /** A line closes after a few requests without an answer. It has to stay open for the others if only a controller is silent. */
   private async send(request: Request, onSilence: (address: number) => void): Promise<WriteResult> {
     if (this.isOver) return { status: "ERROR_WRITE_FAULT", message: "Connection set close by host." };
+    this.sent++;
     const reply = await this.client.write(...request);
     const address = typeof request[0] === "string" ? 0 : addressOf(request[0]);
     if (!address) return reply;

@@ -73,21 +73,18 @@ interface BusInformation {
   controllers: ScanRecord[];
 }
 
-/**
- * All that a converter tells of itself and of its bus. A controller that doesn't answer is no failure; one that is known not
- * to isn't asked.
- */
+/** All that a converter tells of itself and of its bus, without some addresses. A controller that doesn't answer is no failure. */
 export function getConverterFullInfoPack(
   bus: Bus,
   serial: string | undefined,
-  isSilent: (address: number) => boolean = () => false,
+  isLeftOut: (address: number) => boolean = () => false,
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
     const info = unwrap(await getConverterFullInfo(bus.line, serial));
     const addresses = unwrap(await getControllerListOrign(bus)) ?? [];
     const controllers: ScanRecord[] = [];
     for (const idOnBus of addresses) {
-      if (isSilent(idOnBus)) continue;
+      if (isLeftOut(idOnBus)) continue;
       const passport = await getControllerInfoOrign(bus, idOnBus);
       if (!isOk(passport))
         log.console(SUB_MODULE, "GET_CONTROLLER_ORIGIN_INFO_ERROR", ` ADDR: [${idOnBus}] ${passport}`);

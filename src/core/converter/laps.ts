@@ -2,24 +2,15 @@ import { type BasicResponse, isOk } from "../../utils/response.ts";
 import {
   type Bus,
   type Controller,
-  type ControllerInfo,
-  clearAllResourceThread,
   getFireCommandKind,
   pushBasicInfo,
   type Run,
-  rewriteIdentifiersThread,
   setDoorState,
-  smartSyncIdentifiersThread,
-  smartSyncScheduleThread,
-  syncDeleteIdentifiers,
   syncEventsThread,
   syncFireModeTask,
   syncGenericInfoTask,
-  syncIdentifiersThread,
-  syncShceduleThread,
 } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { setting } from "../settings.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
@@ -50,9 +41,7 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   PULL_CONTROLLER_INFO: { visit: pullInfo, end: "CONTROLLER_PULL_INFO_END" },
   SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
-  SYNC_CONTROLLER_SHCEDULE: { visit: write, end: "CONTROLLER_SYNC_SCHEDULE_END" },
   FIRE_MODE_ACTION: { visit: openForEvacuation },
-  CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
 };
 
 /** Tells a controller of the fire that has restarted during it, or was away. */
@@ -70,10 +59,19 @@ export async function evacuate(converter: ConvertorClass, controller: Controller
   await openForEvacuation(converter, controller, bus);
 }
 
-async function pullInfo({ props }: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+/** Whatever a controller tells of itself also tells whether it has written into its journal. */
+async function readNews(controller: Controller, turn: Turn): Promise<void> {
+  const { lastWrittenAddres, writeEventPointer } = controller.info;
+  if (lastWrittenAddres !== writeEventPointer) await turn.goOn(controller, syncEventsThread);
+}
+
+async function pullInfo({ props }: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
-  const passport = await getControllerInfoOrign(bus, controller.props.idOnBus);
-  if (isOk(passport)) return pushBasicInfo(controller, passport.data);
+  const passport = await getControllerInfoOrign(turn, controller.props.idOnBus);
+  if (isOk(passport)) {
+    pushBasicInfo(controller, passport.data);
+    return readNews(controller, turn);
+  }
   const details = ` converter S/N: [${props.serial}] MESSAGE: [${passport.message}]`;
   log.console(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", details);
   controller.setRepairState("CONTROLLER_PULL_INFO_DEBUG", details);
@@ -89,12 +87,12 @@ async function syncFireMode(converter: ConvertorClass, controller: Controller, b
   );
 }
 
-async function syncGenericInfo(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
+async function syncGenericInfo(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
   const { controllersManager, props } = converter;
   wishForFireMode(converter, controller);
   const result = await syncGenericInfoTask(
     controller,
-    bus,
+    turn,
     converter.checkFireLock(controller) !== undefined,
   );
   log.trace(
@@ -103,10 +101,11 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
     () => `${serials(props, controller)} STATUS: [${result.status}]`,
   );
   if ((result.data as Partial<ProtocolError> | undefined)?.code === "UNKNOWN_CONTROLLER")
-    await diagnoseUnknownController(bus, controller, {
+    await diagnoseUnknownController(turn, controller, {
       serial: props.serial,
       controllers: controllersManager.listMap.values(),
     });
+  if (isOk(result)) await readNews(controller, turn);
 }
 
 /** The stored wish may be an old one: it follows the converter before each use. */
@@ -118,88 +117,6 @@ function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller
 async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   if (getFireCommandKind(controller) !== "DOOR") return;
   if (isOk(await setDoorState(controller, bus, 1))) controller.fireOnPending = false;
-}
-
-async function findEndedAccess(converter: ConvertorClass, controller: Controller): Promise<void> {
-  if (!converter.checkFireLock(controller))
-    await controller.resources.deleteIdentifier.triggerReconciliation();
-}
-
-/** Runs the most pressing of the writings that wait. During an evacuation they go on waiting. */
-async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
-  if (converter.checkFireLock(controller)) return;
-  const due = writings.find(({ isDue }) => isDue(controller));
-  const result = due && (await turn.goOn(controller, due.run));
-  if (result) due.report(controller, result);
-}
-
-interface Writing {
-  isDue(controller: Controller): boolean;
-  run: Run;
-  report(controller: Controller, result: BasicResponse): void;
-}
-
-const writings: readonly Writing[] = [
-  {
-    isDue: ({ resources, info }) => resources.deleteIdentifier.isReady() && info.flags !== undefined,
-    run: syncDeleteIdentifiers,
-    report: reportFailure,
-  },
-  {
-    isDue: ({ resources, info }) => resources.rewriteIdentifiers.isReady() && hasCapacity(info),
-    run: rewriteIdentifiersThread,
-    report: reportFailure,
-  },
-  {
-    isDue: ({ invokeSyncShceduleFlag }) => invokeSyncShceduleFlag,
-    run: syncShceduleThread,
-    report: reportStatus("CONTROLLER_SYNC_SCHEDULE_STATUS"),
-  },
-  {
-    isDue: ({ invokeIdentifiersFlag, info }) =>
-      invokeIdentifiersFlag && (hasCapacity(info) || info.memorySizeBits !== undefined),
-    run: syncIdentifiersThread,
-    report: reportStatus("CONTROLLER_SYNC_IDENTIFIERS_STATUS"),
-  },
-  {
-    isDue: ({ resources, info }) => resources.identifiersActionsList.isReady() && hasCapacity(info),
-    run: smartSyncIdentifiersThread,
-    report: reportOutcome("SMART_SYNC_IDENTIFIERS_OK"),
-  },
-  {
-    isDue: ({ resources, info }) => resources.scheduleSmart.isReady() && info.flags !== undefined,
-    run: smartSyncScheduleThread,
-    report: reportOutcome("SMART_SYNC_SCHEDULE_OK"),
-  },
-  {
-    isDue: ({ clearFlags }) =>
-      setting("controller_auto_clear_after_add") === true && clearFlags.isHaveToReset(),
-    run: clearAllResourceThread,
-    report: reportOutcome("CLEAR_CONTROLLER_OK"),
-  },
-];
-
-function hasCapacity({ idntifiersMaxQty }: ControllerInfo): boolean {
-  return idntifiersMaxQty !== undefined;
-}
-
-function reportFailure({ props }: Controller, result: BasicResponse): void {
-  if (!isOk(result)) log.fault(SUB_MODULE, `controller:[${props.serial}] ${result}`);
-}
-
-function reportStatus(key: MessageKey): Writing["report"] {
-  return (controller, result) => {
-    log.console(SUB_MODULE, key, ` [${result.status}]`);
-    reportFailure(controller, result);
-  };
-}
-
-function reportOutcome(key: MessageKey): Writing["report"] {
-  return ({ props }, result) => {
-    const controller = `controller:[${props.serial}]`;
-    if (isOk(result)) log.console(SUB_MODULE, key, ` ${controller}`);
-    else if (result.status !== "ERROR_NOT_READY") log.reportFault(SUB_MODULE, `${controller} ${result}`);
-  };
 }
 
 function serials(converter: { serial?: string }, { props }: Controller): string {

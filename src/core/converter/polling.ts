@@ -1,5 +1,5 @@
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import { type Bus, LongRun } from "../controllerClass.ts";
+import { type Bus, type Controller, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { timeDiff } from "../helpers.ts";
 import type { VantelClient } from "../vantelClient.ts";
@@ -11,6 +11,7 @@ import { evacuate, type LapStep, laps, remindOfFire, type Turn } from "./laps.ts
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
+import { controllersToWrite, write } from "./writings.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -18,6 +19,9 @@ const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
 
 /** In milliseconds. Then the other doors have their turn. */
 const LONGEST_VISIT = 1000;
+
+/** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
+const VISITS_A_TICK = 1.15;
 
 type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
 
@@ -32,6 +36,13 @@ export class Polling {
   private readonly bus: Bus;
   private readonly turn: Turn;
   private scan: Scan | undefined;
+  /** How many visits with something to send may begin before the next tick. */
+  private visitsLeft = 0;
+  /** How many requests had gone out when the last visit was counted. */
+  private counted = 0;
+  /** How long a run may have the line, in milliseconds. */
+  private longestVisit = LONGEST_VISIT;
+  private lastWritten: Controller | undefined;
   private resume: (() => void) | undefined;
   private finish = () => {};
 
@@ -42,10 +53,12 @@ export class Polling {
     this.bus = { header: HEADER_BYTE, line: connection };
     this.turn = {
       ...this.bus,
-      goOn: (controller, run) =>
-        controller.runs.goOn(run, connection, (begun) =>
+      goOn: async (controller, run) => {
+        if (converter.scheduler.pace !== "patient") return undefined;
+        return controller.runs.goOn(run, connection, (begun) =>
           this.lend(begun, () => controller.status !== "WAIT_REPAIR"),
-        ),
+        );
+      },
     };
     converter.scheduler.connect(converter.internalMode);
     void this.run();
@@ -110,13 +123,17 @@ export class Polling {
     const { converter } = this;
     const { scheduler } = converter;
     while (true) {
+      const { sent } = this.connection;
       const step = scheduler.next(converter.internalMode);
       if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
+      else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
       else await this.lap(step);
       if (scheduler.pace === "patient") await this.askSilent();
       // A long one goes on between the other steps.
       if (this.scan && scheduler.pace === "patient" && (await this.nextTurn()))
         await this.goOnWith(this.scan);
+      // A step with nothing to send takes no time, but the rest of the server needs some.
+      if (this.connection.sent === sent) await this.tick();
     }
   }
 
@@ -161,11 +178,16 @@ export class Polling {
 
   /** What the converter tells of itself and of its bus. */
   private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
-    const { props, scheduler, silence } = this.converter;
+    const { controllersManager, props, scheduler, silence } = this.converter;
+    // These show their passports in a step of their own.
+    const members = [...controllersManager.listMap.values()].filter((one) => one.props.inSystem);
+    const polled = new Set(members.map((one) => one.props.idOnBus));
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
     scheduler.begin("PULL_CONVERTER_INFO");
     scheduler.begin("PULL_CONTROLLER_INFO");
-    return attempt(() => getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address)));
+    return attempt(() =>
+      getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address) || polled.has(address)),
+    );
   }
 
   /** A converter that didn't answer gets its line opened anew. */
@@ -197,6 +219,22 @@ export class Polling {
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
   }
 
+  /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
+  private async readAndWrite(journals: "SYNC_CONTROLLER_EVENTS"): Promise<void> {
+    const { converter } = this;
+    const begin = Date.now();
+    await this.lap(journals);
+    if (converter.scheduler.pace !== "patient") return;
+    const end = Date.now();
+    this.longestVisit = Math.max(end - begin, LONGEST_VISIT);
+    for (const controller of controllersToWrite(converter, this.lastWritten)) {
+      if (timeDiff(Date.now(), end, this.longestVisit) || !(await this.nextTurn())) break;
+      this.lastWritten = controller;
+      await write(converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+    }
+    this.longestVisit = LONGEST_VISIT;
+  }
+
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
     const { controllersManager, scheduler, silence } = this.converter;
@@ -220,15 +258,20 @@ export class Polling {
   /** Lends the line to a long run, until it ends or others have waited for long enough. */
   private async lend(run: LongRun, isWelcome = () => true): Promise<void> {
     const begin = Date.now();
-    const isPatient = () => !timeDiff(Date.now(), begin, LONGEST_VISIT);
+    const isPatient = () => !timeDiff(Date.now(), begin, this.longestVisit);
     while ((await run.needsLine()) && isWelcome() && isPatient() && (await this.makeWay()))
       await run.exchange(this.connection);
   }
 
-  /** Waits for the next visit. Answers whether the step under way goes on. */
+  /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */
   private async nextTurn(): Promise<boolean> {
-    // An evacuation doesn't wait for ticks.
-    if (this.converter.scheduler.pace !== "urgent") await this.tick();
+    const { sent } = this.connection;
+    if (sent !== this.counted) this.visitsLeft--;
+    this.counted = sent;
+    while (this.visitsLeft < 1 && this.converter.scheduler.pace !== "urgent") {
+      await this.tick();
+      this.visitsLeft += VISITS_A_TICK;
+    }
     return this.makeWay();
   }
 

@@ -18,33 +18,31 @@ test("a round reads the journals between all other steps", () => {
   scheduler.begin("PULL_CONTROLLER_INFO");
   scheduler.begin("FIRE_MODE_ACTION");
   vi.advanceTimersByTime(6000);
-  const round = take(scheduler, 13, "FIRE");
-  expect(round.filter((_, index) => index % 2 === 0).slice(0, 6)).toEqual(
-    Array(6).fill("SYNC_CONTROLLER_EVENTS"),
+  const round = take(scheduler, 10, "FIRE");
+  expect(round.filter((_, index) => index % 2 === 0).slice(0, 5)).toEqual(
+    Array(5).fill("SYNC_CONTROLLER_EVENTS"),
   );
   expect(round.filter((step) => step !== "SYNC_CONTROLLER_EVENTS")).toEqual([
     "PULL_CONVERTER_INFO",
     "PULL_CONTROLLER_INFO",
     "SYNC_CONTROLLER_FIRE_MODE",
     "SYNC_CONTROLLER_GENERIC_INFO",
-    "SYNC_CONTROLLER_SHCEDULE",
     "FIRE_MODE_ACTION",
-    "CONTROLLER_CHECK_RECONSILATION_CARDS",
   ]);
 });
 
 test("a step that isn't due gives its turn to the journals", () => {
   const scheduler = new Scheduler();
-  take(scheduler, 13);
-  expect(new Set(take(scheduler, 13))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
+  take(scheduler, 10);
+  expect(new Set(take(scheduler, 10))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
 });
 
 test("controllers are asked for their information only after the converter", () => {
   const scheduler = new Scheduler();
-  expect(take(scheduler, 13)).not.toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).not.toContain("PULL_CONTROLLER_INFO");
   scheduler.begin("PULL_CONTROLLER_INFO");
   vi.advanceTimersByTime(5000);
-  expect(take(scheduler, 13)).toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).toContain("PULL_CONTROLLER_INFO");
 });
 
 test("a new mode comes before the round, and begins again when it was cut short", () => {

@@ -1,63 +1,139 @@
 import type { Models } from "../../models/registry.ts";
-import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
-import type { CardAction, MakeCardList, PeriodsClass, RewriteEntry, SyncOrigin } from "../controllerClass.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
+import {
+  type CardAction,
+  type ControllerServices,
+  invokeSmartSyncIdentifiers,
+  invokeSyncIdentifiers,
+  isAboutToWrite,
+  type MakeCardList,
+  type PeriodsClass,
+  type SyncOrigin,
+  storeCardActions,
+} from "../controllerClass.ts";
+import { log } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
 
-const notReady = () => failure("ERROR_NOT_READY", "The synchronisation is not ready");
+const DONE = "Push shcedule done successfully.";
 
 /** Hands the work on cards and hours out to the controllers, which do it when their converters get to them. */
 export class CardRequests {
   constructor(
-    readonly pool: ConverterPool,
-    private readonly models: Models,
+    private readonly pool: ConverterPool,
+    private readonly services: ControllerServices,
   ) {}
 
   /** Asks for a write of all cards. The list is made when that begins. */
   invokePushIdentifiersToControllers(
-    _controllers: readonly { id: number }[],
-    _makeList: MakeCardList,
-    _origin: SyncOrigin,
+    controllers: readonly { id: number }[],
+    makeList: MakeCardList,
+    origin: SyncOrigin,
   ): BasicResponse<undefined> {
-    return notReady();
+    const step = "INVOKE_PUSH_IDENTIFIERS_CONTROLLERS";
+    for (const { id } of controllers) {
+      const controller = this.pool.getController(id);
+      if (!controller) {
+        log.console(step, "CONTROLLER_ERROR_NOT_FOUND", `  ID: [${id}]`, "ERROR");
+        continue;
+      }
+      const invoked = invokeSyncIdentifiers(controller, makeList, origin);
+      const serial = `  SERIAL: [${controller.props.serial}]`;
+      if (isOk(invoked)) log.console(step, "IDENTIFIER_INVOKE_OK", serial);
+      else if (invoked.status !== "ERROR_NOT_READY") log.console(step, "IDENTIFIER_INVOKE_ERROR", serial);
+    }
+    return ok(DONE);
   }
 
-  /** Asks again for the writes of all cards that the last process has left unfinished. */
-  async repeatPushes(_makeList: MakeCardList): Promise<BasicResponse<undefined>> {
-    return notReady();
+  /**
+   * Begins the writes of all cards that the last process has left unfinished, and from now on those that controllers need
+   * by themselves.
+   */
+  repeatPushes(makeList: MakeCardList): void {
+    this.services.makeCardList = makeList;
   }
 
-  /** Stores the changed cards of each controller and queues them. A failure may be handed over again as it is. */
+  /** Stores the changed cards of each controller and queues them. After a failure all may be handed over again. */
   async invokeSmartSyncIdentifiers(
-    _actions: ReadonlyMap<number, readonly CardAction[]>,
+    actions: ReadonlyMap<number, readonly CardAction[]>,
   ): Promise<BasicResponse<undefined>> {
-    return notReady();
+    const step = "INVOKE_SMART_SYNC_IDENTIFIERS";
+    return this.toEach(step, actions, async (id, batch) => {
+      const controller = this.pool.getController(id);
+      if (controller) {
+        await invokeSmartSyncIdentifiers(controller, batch);
+        log.console(step, "IDENTIFIER_INVOKE_OK", `  SERIAL: [${controller.props.serial}]`);
+      } else {
+        // They are in its queue when it comes into the pool.
+        await storeCardActions(this.models, id, batch);
+        log.console(step, "CONTROLLER_GET_ERROR_NOT_FOUND", `  ID: [${id}]`);
+      }
+    });
   }
 
   /** Takes queued actions back, by controller and id of the action. */
   async deleteActionOnQueue(
-    _actions: readonly { controllerId: number; id: number }[],
+    actions: readonly { controllerId: number; id: number }[],
   ): Promise<BasicResponse<undefined>> {
-    return notReady();
+    const step = "DELETE_ACTION_ON_QUEUE";
+    const deleted = await this.toEach(step, actions.entries(), async (_, { controllerId, id }) => {
+      const controller = this.pool.getController(controllerId);
+      if (controller) await controller.resources.identifiersActionsList.withdraw(id);
+      else unwrap(await this.models.ControllerAction.delete(controllerId, id));
+      log.console(step, "CLEAR_QUEUE_FOR_CONTROLLER_OK", ` ${controllerId}`);
+    });
+    return isOk(deleted) ? ok("Delete action from queue") : deleted;
   }
 
-  invokeSmartSyncShcedule(_periods: ReadonlyMap<number, PeriodsClass>): BasicResponse<undefined> {
-    return notReady();
+  /** Hands over the latest hours of the zones. Those of a controller that isn't in the pool are looked up when it comes. */
+  invokeSmartSyncShcedule(periods: ReadonlyMap<number, PeriodsClass>): BasicResponse<undefined> {
+    const step = "INVOKE_PUSH_SCHEDULE_CONTROLLERS";
+    for (const [id, holder] of periods) {
+      const controller = this.pool.getController(id);
+      controller?.resources.scheduleSmart.push(holder.periods);
+      log.console(step, controller ? "PERIODS_INVOKE_OK" : "CONTROLLER_GET_ERROR_NOT_FOUND", `  ID: [${id}]`);
+    }
+    return ok(DONE);
   }
 
-  async invokeRewriteIdentifiers(
-    _entries: ReadonlyMap<number, readonly RewriteEntry[]>,
-  ): Promise<BasicResponse<undefined>> {
-    return notReady();
+  /** Has a controller clear cards whose access has ended. It looks at each once more. */
+  takeOut(controllerId: number, cardIds: readonly number[]): void {
+    this.pool.getController(controllerId)?.resources.deleteIdentifier.add(cardIds);
   }
 
   /** Which controllers hold each of these cards, or are about to write it. A card that none holds has an empty set. */
   findHolders(cardIds: readonly number[]): Promise<BasicResponse<Map<number, Set<number>>>> {
     return attempt(async () => {
-      const holders = new Map(cardIds.map((id) => [id, new Set<number>()]));
+      // First those that write: whatever they have ended by now stands in the table.
+      const holders = new Map(cardIds.map((id) => [id, this.findWriters(id)]));
       const slots = await this.models.ControllerMemory.table.findAll({ identifierId: [...holders.keys()] });
       for (const { identifierId, controllerId } of slots)
         if (identifierId !== null) holders.get(identifierId)?.add(controllerId);
       return ok("Get controllers done successfully", holders);
     });
+  }
+
+  private get models(): Models {
+    return this.services.models;
+  }
+
+  private findWriters(cardId: number): Set<number> {
+    const writers = [...this.pool.controllers()].filter((one) => isAboutToWrite(one, cardId));
+    return new Set(writers.map(({ props }) => props.id));
+  }
+
+  /** The failure of one keeps nobody else from his share. */
+  private async toEach<Key, Share>(
+    step: string,
+    shares: Iterable<readonly [Key, Share]>,
+    handOver: (key: Key, share: Share) => Promise<void>,
+  ): Promise<BasicResponse<undefined>> {
+    let result: BasicResponse<undefined> = ok(DONE);
+    for (const [key, share] of shares) {
+      const handed = await attempt(async () => ok(DONE, await handOver(key, share)));
+      if (isOk(handed)) continue;
+      log.reportFault(step, handed);
+      result = handed as BasicResponse<never>;
+    }
+    return result;
   }
 }

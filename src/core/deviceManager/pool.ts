@@ -10,6 +10,20 @@ export class ConverterPool {
   /** By id. One that was only found has a temporary one. */
   readonly workList = new Map<number, ConvertorClass>();
 
+  /** Those of the system. */
+  *controllers(): Generator<Controller> {
+    for (const { controllersManager } of this.workList.values())
+      for (const controller of controllersManager.listMap.values())
+        if (controller.props.inSystem) yield controller;
+  }
+
+  /** Whether any door has been in evacuation since the server's start. */
+  get hasEvacuated(): boolean {
+    return [...this.workList.values()].some(({ controllersManager }) =>
+      [...controllersManager.listMap.values()].some((controller) => controller.hasEvacuated),
+    );
+  }
+
   /** Of two with the same id the one that is polled: the other was only found on a bus. */
   getController(id: number): Controller | undefined {
     let found: Controller | undefined;

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { Log } from "../../utils/logger.ts";
-import type { BasicResponse, Reduce } from "../../utils/response.ts";
+import { type BasicResponse, isOk, type Reduce } from "../../utils/response.ts";
 import { reduceModelResponse } from "./reduceModelResponse.ts";
 
 const log = new Log("MODEL_EVENTS", process.env.MODELS_LOG_LEVEL);
@@ -28,6 +28,18 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
       }
     }
     return result;
+  }
+
+  /** Tells a listener of these changes, but not of those that failed, until the returned function ends that. */
+  hear(names: readonly Name[], listener: (name: Name, result: BasicResponse) => void): () => void {
+    const heard = (name: Name, result: BasicResponse) => {
+      if (isOk(result)) listener(name, result);
+    };
+    const emitter = this as EventEmitter;
+    for (const name of names) emitter.on(name, heard);
+    return () => {
+      for (const name of names) emitter.off(name, heard);
+    };
   }
 
   /** For `attempt`: what the operation threw becomes its answer, and the listeners learn of it, too. */

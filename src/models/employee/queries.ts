@@ -252,7 +252,7 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
   pullProps(): Promise<BasicResponse<EmployeeRow[]>>;
   pullProps(id?: number): Promise<BasicResponse<EmployeeRow | EmployeeRow[]>> {
     return attempt<EmployeeRow | EmployeeRow[]>(async () => {
-      if (!id) return ok("Pull props", await this.table.findAll());
+      if (id === undefined) return ok("Pull props", await this.table.findAll());
       const employee = await this.table.findById(id);
       return employee ? ok("Pull props", employee) : failure("ERROR_NOT_FOUND", "Not found", id);
     });

@@ -41,11 +41,20 @@ export const text: Field<string> = (sent) => {
   return typeof sent === "number" ? String(sent) : misfit();
 };
 
+/** A text with more than blanks in it. */
+export const filled: Field<string> = (sent) => {
+  const words = text(sent);
+  return words.trim() ? words : misfit();
+};
+
 /** Of a text the leading digits count: "12abc" is 12. */
 export const whole: Field<number> = (sent) => {
   const number = typeof sent === "string" ? Number.parseInt(sent, 10) : Math.trunc(decimal(sent));
   return Number.isSafeInteger(number) ? number : misfit();
 };
+
+/** A number that stands for something, as 0 doesn't. */
+export const given: Field<number> = (sent) => whole(sent) || misfit();
 
 export const decimal: Field<number> = (sent) => {
   const number = typeof sent === "string" && sent.trim() ? Number(sent) : sent;
@@ -99,6 +108,17 @@ export function orNull<Value>(field: Field<Value>): Field<Value | null> {
 /** What a picker sends: an empty text where nothing is chosen. */
 export function chosen<Value>(field: Field<Value>): Field<Value | null> {
   return (sent) => (sent === null || sent === "" ? null : field(sent));
+}
+
+/** For values that may be missing or misshapen without harm. */
+export function orElse<Value>(field: Field<Value>, otherwise: Value): Field<Value> {
+  return (sent) => {
+    try {
+      return field(sent);
+    } catch {
+      return otherwise;
+    }
+  };
 }
 
 /** A picture that was chosen for somebody, if one was. */

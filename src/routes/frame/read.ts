@@ -60,7 +60,7 @@ export function sameColumns(...names: string[]): SortColumns {
 }
 
 /** A page with more rows would fill the memory of the server. */
-const PAGE_LIMIT = 10_000;
+export const PAGE_LIMIT = 10_000;
 
 /** Tables that go by the `data` of their columns. One that can't be sorted by leaves them unsorted. */
 export function tableRequest(query: Request["query"], columns: SortColumns): TableRequest {

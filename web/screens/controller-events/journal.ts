@@ -2,6 +2,7 @@ import type { AccessJournalRow } from "../../../src/routes/controllerEvents.ts";
 import { find } from "../../runtime/dom.ts";
 import { doorTimeOf } from "../../runtime/time.ts";
 import { EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
+import { ChangeQtyEvent } from "../../widgets/eventCount.ts";
 import { PeriodFilterFollow } from "../../widgets/periodFilter.ts";
 import { PagedTable } from "../../widgets/table.ts";
 
@@ -43,13 +44,6 @@ export async function GetSystemLog(chosen: Filter, resetPage: boolean): Promise<
 function address(): string {
   const fields = Object.entries(filter).filter(([, value]) => value !== undefined);
   return `controllers/event?${fields.map(([name, value]) => `${name}=${value}`).join("&")}`;
-}
-
-/** Tells which of the listed records are shown. */
-function ChangeQtyEvent(offset: number, length: number, total: number): void {
-  find(".j-first-event").textContent = String(Math.min(offset, total) + 1);
-  find(".j-last-event").textContent = String(Math.min(offset + length, total));
-  find(".j-all-event").textContent = String(total);
 }
 
 export function refresh(isPoll = false): Promise<boolean> {

@@ -10,6 +10,8 @@ import { createTreeObject } from "../trees.ts";
 import { askForWord } from "../typedConfirmation.ts";
 import { ApplyObjectListRows, FitSelectOptionsText } from "../zoneList.ts";
 import { drawEntry } from "./entry.ts";
+import { drawPeople } from "./people.ts";
+import { drawSteps } from "./steps.ts";
 
 const zones = () => [
   { id: 1, name: "Office" },
@@ -37,6 +39,9 @@ document.addEventListener("lang-ready", () => {
 
   drawEntry(find("#entry"));
   render([drowIdentifierCart("0A1B2C"), drowIdentifierCart(null)], find("#cards"));
+
+  drawSteps(find("#steps"));
+  drawPeople(find("#persons-list"));
 
   drawPagination({ page: 2, start: 10, recordsTotal: 57 });
   document.addEventListener("page-changing", (event) => {

@@ -1,5 +1,5 @@
 import type { ZoneRecord } from "../../../models/entity.ts";
-import { groupBy } from "../../../utils/groupBy.ts";
+import { type ByParent, byParent } from "../../../utils/byParent.ts";
 
 /** A zone with the periods in effect there. One that finds none to inherit comes without. */
 type TreeZone = Omit<ZoneRecord, "parentId" | "periods"> & {
@@ -8,8 +8,7 @@ type TreeZone = Omit<ZoneRecord, "parentId" | "periods"> & {
   periods?: ZoneRecord["periods"];
 };
 
-/** By the ids of the parents, and below them by position. */
-export type ZoneTree = Record<number, Record<number, TreeZone>>;
+export type ZoneTree = ByParent<TreeZone>;
 
 const { compare } = new Intl.Collator(["ru", "en"], { numeric: true, sensitivity: "base" });
 
@@ -20,6 +19,5 @@ export function zoneTree(zones: readonly ZoneRecord[]): ZoneTree {
     parentId: parentId ?? 0,
     ...((!zone.isPeriodInheritance || periods.length > 0) && { periods }),
   }));
-  const groups = groupBy(shown, ({ parentId }) => parentId);
-  return Object.fromEntries(Array.from(groups, ([parentId, group]) => [parentId, { ...group }]));
+  return byParent(shown);
 }

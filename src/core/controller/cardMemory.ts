@@ -1,0 +1,89 @@
+import { type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import { Banks, unlessSilent } from "./banks.ts";
+import { cardSize } from "./cardCells.ts";
+import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
+import { readLastIdentifierPointer } from "./registers.ts";
+import type { Bus, Controller, ControllerInfo } from "./types.ts";
+
+/** Cells below the first card, of 8 bytes each. */
+const SERVICE_CELLS = CARDS_BASE_ADDRESS / CARD_SIZE;
+
+/** Card cells that one command clears. */
+const CARDS_MAX_WRITE = 4;
+
+/** A cleared cell consists of it. */
+export const BLANK = 0x55;
+
+/** Of a memory that was never written, or was written to its very end. */
+const POINTERS_TO_NOTHING = [0x0000, 0xffff];
+
+/** How many cards fit into a controller; 0 as long as its memory isn't known. */
+export function getCardsCapacity({ info }: { info: ControllerInfo }): number {
+  const cells = Math.max((info.memorySizeBits ?? 0) - SERVICE_CELLS, 0);
+  return info.flags?.isDoubleMode ? 2 * cells : cells;
+}
+
+/** The card cells of a controller. Offsets count from the first one. Silence is thrown, as `Banks` has it. */
+export class CardMemory {
+  readonly cellSize: number;
+  readonly capacity: number;
+  private readonly banks: Banks;
+
+  constructor(
+    private readonly controller: Controller,
+    private readonly bus: Bus,
+  ) {
+    this.banks = new Banks(controller, bus);
+    this.cellSize = cardSize(controller.info.flags?.isDoubleMode === true);
+    this.capacity = getCardsCapacity(controller);
+  }
+
+  write(offset: number, bytes: Uint8Array): Promise<BasicResponse> {
+    return this.banks.write(CARDS_BASE_ADDRESS + offset, bytes);
+  }
+
+  /** Clears so many bytes. Behind the end of the memory there is nothing to clear. */
+  async clear(offset: number, size: number): Promise<BasicResponse> {
+    const bytes = Math.min(size, this.capacity * this.cellSize - offset);
+    return bytes > 0 ? this.write(offset, new Uint8Array(bytes).fill(BLANK)) : ok("There is no such cell");
+  }
+
+  /** How many cells there are up to the last one that ever held a card: the controller's pointer never falls. */
+  async countCells(): Promise<number> {
+    const { header, line } = this.bus;
+    const read = await readLastIdentifierPointer(this.controller.props.idOnBus, header, line);
+    const pointer = unwrap(unlessSilent(this.controller, read));
+    if (POINTERS_TO_NOTHING.includes(pointer)) return this.capacity;
+    const cells = Math.ceil((pointer - CARDS_BASE_ADDRESS) / this.cellSize);
+    return Math.min(Math.max(cells, 0), this.capacity);
+  }
+}
+
+/** Clears the first cells of a controller. Interrupted, it goes on where it was. */
+export class Clearing {
+  /** Where the controller has refused it, in bytes. */
+  readonly refused: { from: number; to: number }[] = [];
+  private done = 0;
+
+  constructor(
+    private readonly cells: number,
+    private readonly onProgress: (cells: number) => void = () => {},
+  ) {}
+
+  /** Before each command the caller can interrupt it, by throwing. */
+  async goOn(memory: CardMemory, giveWay = () => {}): Promise<BasicResponse<undefined>> {
+    const { cellSize } = memory;
+    while (this.done < this.cells) {
+      giveWay();
+      const cells = Math.min(CARDS_MAX_WRITE, this.cells - this.done);
+      const from = this.done * cellSize;
+      const cleared = await memory.clear(from, cells * cellSize);
+      if (isOk(cleared)) this.onProgress(cells);
+      else this.refused.push({ from, to: from + cells * cellSize });
+      this.done += cells;
+    }
+    return this.refused.length === 0
+      ? ok("CLEAR_CONTROLLER_IDS_PROC_DONE_OK")
+      : failure("ERROR", "CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR");
+  }
+}

@@ -1,0 +1,67 @@
+import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
+import { isCardExpired } from "./cardCells.ts";
+import { CardMemory } from "./cardMemory.ts";
+import { CardSlots } from "./cardSlots.ts";
+import type { Card } from "./cardWork.ts";
+import { findLocked } from "./lockedEmployees.ts";
+import { isRemoval } from "./pendingCards.ts";
+import type { Bus, Controller } from "./types.ts";
+
+/** Cards whose rows are stored at once. */
+const BLOCK = 100;
+
+/** What became of a card. What the controller has refused is "unwritten" or "undeleted"; "homeless" has no free cell. */
+export type Outcome = "written" | "unwritten" | "deleted" | "undeleted" | "homeless";
+
+interface Progress<Entry> {
+  /** Asked before each card: whether something newer has come for it. */
+  isOutdated(entry: Entry): boolean;
+  /** Asked before each card that is written: whether others can't wait any longer. */
+  mustStop(): boolean;
+  settle(entry: Entry, outcome: Outcome, result: BasicResponse): void;
+}
+
+/** Takes cards out of a controller, and then writes others: into their cells, or the newest into the first free one. */
+export async function updateCards<Entry extends { idClass: Card }>(
+  controller: Controller,
+  bus: Bus,
+  entries: readonly Entry[],
+  { isOutdated, mustStop, settle }: Progress<Entry>,
+): Promise<void> {
+  const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+  const isLocked = await findLocked(
+    controller.services,
+    entries.map(({ idClass }) => idClass.props),
+  );
+  const isOut = ({ idClass }: Entry) =>
+    isRemoval({ idClass }) || isCardExpired(idClass.props) || isLocked(idClass.props) || !isWritable(idClass);
+  for (const entry of entries.filter(isOut)) {
+    if (isOutdated(entry)) continue;
+    const cleared = await slots.clear(entry.idClass.props.id);
+    settle(entry, isOk(cleared) ? "deleted" : "undeleted", cleared);
+  }
+
+  const wanted = entries.filter((entry) => !isOut(entry));
+  const known = wanted.filter(({ idClass }) => slots.has(idClass));
+  const newcomers = wanted.filter(({ idClass }) => !slots.has(idClass)).reverse();
+  const order = [...known, ...newcomers];
+  for (let start = 0; start < order.length; start += BLOCK) {
+    const block = order.slice(start, start + BLOCK);
+    const homeless = new Set(await slots.reserve(block.map(({ idClass }) => idClass)));
+    for (const entry of block) {
+      if (mustStop()) return;
+      if (isOutdated(entry)) continue;
+      if (homeless.has(entry.idClass)) {
+        settle(entry, "homeless", failure("ERROR_NOT_FOUND", "The controller has no free cell"));
+        continue;
+      }
+      const written = await slots.write(entry.idClass.renewed());
+      settle(entry, isOk(written) ? "written" : "unwritten", written);
+    }
+  }
+}
+
+/** Old databases have numbers that no card can have. */
+export function isWritable({ props }: Card): boolean {
+  return props.number.bytes !== undefined;
+}

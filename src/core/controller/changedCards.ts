@@ -1,0 +1,78 @@
+import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
+import type { MessageKey } from "../systemLogMessage.ts";
+import { type Outcome, updateCards } from "./cardUpdate.ts";
+import type { CardAction } from "./cardWork.ts";
+import { log } from "./log.ts";
+import { isRemoval, type PendingAction } from "./pendingCards.ts";
+import { hasRemovals } from "./removals.ts";
+import { CORE, writeSmartSyncLog, writeSyncLog } from "./syncLog.ts";
+import type { Bus, Controller } from "./types.ts";
+
+const SUB_MODULE = "SMART_SYNC_INENTIFIERS_THREAD";
+
+const messages: Partial<Record<Outcome, MessageKey>> = {
+  deleted: "DELETE_IDENTIFIER_FROM_CONTROLLER_OK",
+  undeleted: "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR",
+  unwritten: "WRITE_IDENTIFIER_ERROR",
+};
+
+/** Queues changed cards for a controller, whatever its state. */
+export async function invokeSmartSyncIdentifiers(
+  controller: Controller,
+  actions: readonly CardAction[],
+): Promise<void> {
+  const { fullWrite, resources, status } = controller;
+  for (const { idClass } of actions.filter(isRemoval)) fullWrite?.passOver(idClass.props.id);
+  await resources.identifiersActionsList.pushBatch(actions);
+  if (status !== "ONLINE") writeSyncLog(controller, "DEFERRED", { identifiers: actions.length }, CORE);
+}
+
+/**
+ * Carries out the changes of cards that wait. While all cards are being written it only takes cards out, and the rest
+ * waits for the end of that.
+ */
+export async function smartSyncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { identifiersActionsList: queue, scheduleSmart } = controller.resources;
+  const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
+  const done: PendingAction[] = [];
+  const settle = (action: PendingAction, outcome: Outcome, result: BasicResponse) => {
+    counts[outcome]++;
+    if (isOk(result)) done.push(action);
+    else if (outcome === "homeless") action.lacksCell = true;
+    else action.refusedAt = Date.now();
+    const key = messages[outcome];
+    if (key) log.console(SUB_MODULE, key, `  MESSAGE: [${result}]`);
+  };
+
+  const busy = controller.startBusy("IDENTIFIERS_WRITE");
+  const serial = ` S/N: [${controller.props.serial}]`;
+  log.console(SUB_MODULE, "SMART_SYNC_IDENTIFIERS_START_INFO", serial);
+  const updated = await attempt(async () => {
+    await queue.replaceUnreadable();
+    const batch = queue.pull(controller.fullWrite ? isRemoval : () => true);
+    const isOutdated = (action: PendingAction) => queue.isOutdated(action);
+    await updateCards(controller, bus, batch, {
+      isOutdated,
+      mustStop: () => hasRemovals(controller),
+      settle,
+    });
+    return ok("Cards are up to date");
+  });
+  // Their rules count the hours of the zone.
+  if (counts.written > 0) scheduleSmart.check();
+  const cleared = await attempt(async () => ok("Queue is up to date", await queue.clear(done)));
+  controller.endBusy(busy);
+
+  const { written, deleted } = counts;
+  const failed = counts.unwritten + counts.undeleted + counts.homeless;
+  const result = isOk(updated) ? cleared : updated;
+  const isNews = writeSmartSyncLog(
+    controller,
+    { written, deleted, failed },
+    isOk(result) ? undefined : result,
+  );
+  const details = `${serial} WRITTEN: [${written}] DELETED: [${deleted}] FAILED: [${failed}]`;
+  const report = `${details} IN MAP: [${controller.info.identifiersQtyInMap}]`;
+  log[isNews ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
+  return result;
+}

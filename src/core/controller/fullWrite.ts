@@ -1,0 +1,268 @@
+import {
+  attempt,
+  BasicResponse,
+  BasicResponseFromError,
+  failure,
+  isOk,
+  ok,
+  unwrap,
+} from "../../utils/response.ts";
+import { timeDiff } from "../helpers.ts";
+import { isCardExpired } from "./cardCells.ts";
+import { CardMemory, Clearing, getCardsCapacity } from "./cardMemory.ts";
+import { CardSlots } from "./cardSlots.ts";
+import { isWritable } from "./cardUpdate.ts";
+import { type Card, removalOf } from "./cardWork.ts";
+import { countUsedCells } from "./clearing.ts";
+import { forgetRequest, invokeSyncIdentifiers } from "./fullWriteRequest.ts";
+import { newStages, type ProcessStatus } from "./fullWriteStages.ts";
+import { syncShceduleThread } from "./hours.ts";
+import { findLocked } from "./lockedEmployees.ts";
+import { log } from "./log.ts";
+import { isRemoval, type PendingAction } from "./pendingCards.ts";
+import { giveWayToRemovals } from "./removals.ts";
+import { syncLogDetails, writeSyncLog } from "./syncLog.ts";
+import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
+
+const SUB_MODULE = "SYNC_IDENTIFIERS_THREAD";
+
+/** Cards whose rows are stored at once. */
+const BLOCK = 100;
+
+export function isFullWriteDue(controller: Controller): boolean {
+  const { fullWrite, invokeIdentifiersFlag, listFailedAt, services } = controller;
+  if (!invokeIdentifiersFlag || getCardsCapacity(controller) === 0 || fullWrite?.isListing) return false;
+  if (!controller.makeCardList && !services.makeCardList) return false;
+  return listFailedAt === undefined || timeDiff(Date.now(), listFailedAt, REPAIR_TIME_MS);
+}
+
+/** Makes the card memory of a controller hold exactly the cards of its zone. */
+export async function syncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  controller.fullWrite ??= new FullWrite(controller);
+  return controller.fullWrite.goOn(bus);
+}
+
+/**
+ * One write of all cards. It takes minutes and many visits: what interrupts a step throws, and the next visit goes on
+ * with that step, where it has got to.
+ */
+export class FullWrite {
+  /** No other controller of the bus is being written. */
+  hasTurn = true;
+  isListing = false;
+  private readonly stages = newStages();
+  private readonly origin;
+  private busy: ReturnType<Controller["startBusy"]> = null;
+  private steps = [this.begin, this.writeHours, this.choose, this.clear, this.write, this.finish];
+
+  /** None before it has been made. */
+  private list: readonly Card[] | undefined;
+  private listed: ReadonlySet<number> = new Set();
+  /** What waited before the list was made: it has all that. */
+  private former: PendingAction[] = [];
+  /** Whose cards were taken away since. */
+  private readonly removed = new Set<number>();
+  /** Of the list, those that get a cell, and how many of them are done. */
+  private cards: readonly Card[] = [];
+  private done = 0;
+  private expired = 0;
+  private clearing: Clearing | undefined;
+
+  constructor(private readonly controller: Controller) {
+    this.origin = controller.identifiersSyncOrigin;
+  }
+
+  async goOn(bus: Bus): Promise<BasicResponse> {
+    if (!this.list) {
+      log.watch(SUB_MODULE, this.makeList());
+      return failure("ERROR_NOT_READY", "The list of cards is being made");
+    }
+    try {
+      for (let [step] = this.steps; step; [step] = this.steps) {
+        await step.call(this, bus);
+        this.steps.shift();
+      }
+      return this.hasFailed ? failure("ERROR", "Sync identifiers") : ok("Sync identifiers");
+    } catch (caught) {
+      return caught instanceof BasicResponse ? caught : this.abort(new BasicResponseFromError(caught));
+    }
+  }
+
+  /** Whether a card may yet be written. While the list is being made nobody knows. */
+  isAboutToWrite(cardId: number): boolean {
+    return this.isListing || this.listed.has(cardId);
+  }
+
+  passOver(cardId: number): void {
+    this.removed.add(cardId);
+  }
+
+  /** Neither the line nor the removals of this controller wait for it. */
+  private async makeList(): Promise<void> {
+    const { controller } = this;
+    const { props, resources, services } = controller;
+    const makeCardList = controller.makeCardList ?? services.makeCardList;
+    this.isListing = true;
+    this.former = resources.identifiersActionsList.list();
+    const made = await attempt(async () => makeCardList?.(props.id) ?? failure("ERROR_NOT_READY", "No list"));
+    this.isListing = false;
+    controller.listFailedAt = isOk(made) ? undefined : Date.now();
+    if (isOk(made)) {
+      this.list = made.data;
+      this.listed = new Set(made.data.map((card) => card.props.id));
+    } else {
+      controller.fullWrite = undefined;
+      log.console(SUB_MODULE, "IDENTIFIER_INVOKE_ERROR", `  SERIAL: [${props.serial}] ${made}`);
+    }
+  }
+
+  private async begin(): Promise<void> {
+    const { controller, stages } = this;
+    this.busy = controller.startBusy("IDENTIFIERS_WRITE");
+    controller.process.syncIdentifiers = {
+      status: "IN_PROGRESS",
+      error: null,
+      map: Object.values(stages),
+    };
+    writeSyncLog(controller, "START", { identifiers: this.list?.length ?? 0 }, this.origin);
+  }
+
+  /** Whatever comes of them, the cards are written. */
+  private writeHours(bus: Bus): Promise<void> {
+    return syncShceduleThread(this.controller, bus, this.stages.schedule);
+  }
+
+  /** Leaves out the cards that must not open the door. */
+  private async choose(): Promise<void> {
+    const { controller, list = [], stages } = this;
+    stages.preparation.start(1);
+    const isLocked = await findLocked(
+      controller.services,
+      list.map(({ props }) => props),
+    );
+    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass.props));
+    const valid = allowed.filter(({ props }) => !isCardExpired(props));
+    const serial = ` S/N: [${controller.props.serial}]`;
+    this.expired = allowed.length - valid.length;
+    if (this.expired > 0)
+      log.console(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_SKIPPED", `${serial} QTY: [${this.expired}]`);
+    for (const { props } of valid.filter((card) => !isWritable(card)))
+      log.report(SUB_MODULE, "WRITE_IDENTIFIER_ERROR", `${serial} NUMBER: [${props.number.string}]`);
+
+    const writable = valid.filter(isWritable);
+    const capacity = getCardsCapacity(controller);
+    this.cards = writable.slice(0, capacity);
+    if (writable.length > capacity) {
+      stages.preparation.riseError(failure("ERROR_INVALID_HANDLE", "OVERHEAD_IDS_QTY"));
+      log.fault(SUB_MODULE, `${serial} CARDS: [${writable.length}] CAPACITY: [${capacity}]`);
+    }
+    stages.preparation.update(1);
+    stages.preparation.end();
+  }
+
+  /** Clears every cell that may hold a card. The rows go after that. */
+  private async clear(bus: Bus): Promise<void> {
+    const { controller, stages } = this;
+    const { props, services } = controller;
+    const { Controller: doors, ControllerMemory } = services.models;
+    const memory = new CardMemory(controller, bus);
+    if (!this.clearing) {
+      const cells = await countUsedCells(controller, memory);
+      const details = ` TARGET QUANTITY: [${cells}]  S/N: [${props.serial}] `;
+      log.console(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_CLEAR", details);
+      stages.clear.start(cells);
+      this.clearing = new Clearing(cells, (count) => stages.clear.update(count));
+    }
+    const cleared = await this.clearing.goOn(memory, this.giveWay);
+    unwrap(await ControllerMemory.deleteOutside(props.id, this.clearing.refused));
+    const switched = await doors.switchClearFlag(props.id, { clearMemory: false });
+    if (!isOk(switched))
+      log.console(SUB_MODULE, "CLEAR_SWITCH_FLAG_ERROR", `   CONTROLLER:[${props.serial}]`);
+    controller.clearFlags.resetAll();
+    stages.clear.end(isOk(cleared) ? null : cleared);
+  }
+
+  private async write(bus: Bus): Promise<void> {
+    const { cards, controller } = this;
+    const { write } = this.stages;
+    if (write.status === "IDLE") write.start(cards.length);
+    const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+    while (this.done < cards.length) {
+      const block = cards.slice(this.done, this.done + BLOCK);
+      await slots.reserve(block.filter((card) => !this.isRemoved(card)));
+      for (const card of block) {
+        this.giveWay();
+        const written = this.isRemoved(card) ? ok("Taken away") : await slots.write(card.renewed());
+        if (!isOk(written)) {
+          write.end(written);
+          return;
+        }
+        this.done++;
+        write.update(1);
+        controller.updateBusy(this.busy, this.done, cards.length);
+      }
+    }
+    write.end();
+  }
+
+  private async finish(bus: Bus): Promise<void> {
+    const { cards, controller, done, stages } = this;
+    const { info, props, resources } = controller;
+    const memory = new CardMemory(controller, bus);
+    info.identifiersQty = await memory.countCells();
+    const slots = await CardSlots.read(controller, memory);
+    await this.leaveToOthers(slots.cardIds.filter((id) => !this.listed.has(id)).map(removalOf));
+    if (!this.hasFailed) await resources.identifiersActionsList.clear(this.former);
+    await forgetRequest(controller);
+
+    const counts = `CLEARED: [${stages.clear.total}] QUEUE: [${cards.length}] SKIPPED: [${this.expired}]`;
+    const results = `WRITTEN: [${done}] FAILED: [${stages.write.status === "ERROR" ? 1 : 0}]`;
+    const places = `IN MAP: [${info.identifiersQtyInMap}] POINTER: [${info.identifiersQty}]`;
+    const report = ` S/N: [${props.serial}] ${counts} ${results} ${places}`;
+    log.report(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_REPORT", report);
+    writeSyncLog(controller, this.hasFailed ? "ERROR" : "SUCCESS", syncLogDetails(controller), this.origin);
+    this.end("DONE");
+  }
+
+  /** Something that nobody expected would happen again and again. */
+  private async abort(error: BasicResponse<never>): Promise<BasicResponse<never>> {
+    const { controller } = this;
+    writeSyncLog(controller, "ERROR", syncLogDetails(controller, error), this.origin);
+    log.fault(SUB_MODULE, `${controller.props.serial} ${error}`);
+    controller.setErrorState("UNEXPTED_ERROR", error.message);
+    await attempt(async () => ok("OK", await this.leaveToOthers()));
+    this.end("ERROR", error);
+    return error;
+  }
+
+  /** What couldn't be written or cleared is tried again, card by card. */
+  private async leaveToOthers(removals: Card[] = []): Promise<void> {
+    const unwritten = this.cards.slice(this.done).filter((card) => !this.isRemoved(card));
+    const left = [...removals, ...unwritten].map((idClass) => ({ idClass }));
+    if (left.length > 0) await this.controller.resources.identifiersActionsList.pushBatch(left);
+  }
+
+  private end(status: ProcessStatus, error: BasicResponse | null = null): void {
+    const { controller } = this;
+    Object.assign(controller.process.syncIdentifiers, { status, error });
+    controller.endBusy(this.busy);
+    controller.resources.identifiersActionsList.offerRoom();
+    controller.fullWrite = undefined;
+    controller.invokeIdentifiersFlag = false;
+    if (controller.pendingIdentifiersSync) invokeSyncIdentifiers(controller);
+  }
+
+  private get hasFailed(): boolean {
+    const { preparation, clear, write } = this.stages;
+    return [preparation, clear, write].some(({ status }) => status === "ERROR");
+  }
+
+  private isRemoved({ props }: Card): boolean {
+    return this.removed.has(props.id);
+  }
+
+  private readonly giveWay = (): void => {
+    giveWayToRemovals(this.controller);
+    if (!this.hasTurn) throw failure("ERROR_NOT_READY", "Another controller is being written");
+  };
+}

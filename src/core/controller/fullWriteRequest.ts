@@ -1,0 +1,51 @@
+import { type BasicResponse, failure, ok, unwrap } from "../../utils/response.ts";
+import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
+import { log } from "./log.ts";
+import { writeSyncLog } from "./syncLog.ts";
+import type { Controller } from "./types.ts";
+
+const SUB_MODULE = "INVOKE_SYNC_IDENTIFIERS";
+
+/**
+ * Asks for a write of all cards, with a list that is made when it begins. A controller that isn't online gets it as soon
+ * as it is. Without arguments an earlier request is made again.
+ */
+export function invokeSyncIdentifiers(
+  controller: Controller,
+  makeCardList?: MakeCardList,
+  origin?: SyncOrigin,
+): BasicResponse<undefined> {
+  const { process, props, status } = controller;
+  const serial = `  S/N: [${props.serial}]`;
+  const isBusy = controller.invokeIdentifiersFlag;
+  if (status === "ONLINE" && isBusy) {
+    log.report(SUB_MODULE, "INVOKE_SYNC_IDENTIFIER_ALREADY_SET", serial);
+    writeSyncLog(controller, "BUSY", null, origin);
+    return failure("ERROR_BUSY", "Invoke sync identifiers flag already set.");
+  }
+
+  controller.makeCardList = makeCardList ?? controller.makeCardList;
+  controller.identifiersSyncOrigin = origin ?? controller.identifiersSyncOrigin;
+  log.watch(SUB_MODULE, remember(controller));
+  if (status !== "ONLINE") {
+    controller.pendingIdentifiersSync = true;
+    writeSyncLog(controller, "DEFERRED", { status });
+    const details = ` STATUS: [ ${status}]${serial}`;
+    log.report(SUB_MODULE, "INVOKE_SYNC_IDENTIFIER_INFO", details);
+    return failure("ERROR_NOT_READY", details);
+  }
+  controller.invokeIdentifiersFlag = true;
+  controller.pendingIdentifiersSync = false;
+  for (const stage of process.syncIdentifiers.map) stage.reset();
+  process.syncIdentifiers.status = "IDLE";
+  return ok("Invoke sync Identifiers flag set.");
+}
+
+async function remember({ identifiersSyncOrigin, props, services }: Controller): Promise<void> {
+  unwrap(await services.models.RequestedCardWrite.ask(props.id, identifiersSyncOrigin));
+}
+
+/** Unless it has been asked for again meanwhile. */
+export async function forgetRequest({ pendingIdentifiersSync, props, services }: Controller): Promise<void> {
+  if (!pendingIdentifiersSync) unwrap(await services.models.RequestedCardWrite.end(props.id));
+}

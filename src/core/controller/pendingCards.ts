@@ -1,0 +1,191 @@
+import type { Models } from "../../models/registry.ts";
+import { ok, unwrap } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
+import { timeDiff } from "../helpers.ts";
+import {
+  ACCESS_TYPE_SOURCE,
+  type AccessRule,
+  IdentifierClass,
+  type StatusFlags,
+} from "../identifierClass.ts";
+import type { Card, CardAction } from "./cardWork.ts";
+import { type Controller, REPAIR_TIME_MS } from "./types.ts";
+
+/** A changed card that waits for a controller, by the id of its row. */
+export interface PendingAction extends CardAction {
+  readonly id: number;
+  /** When the controller refused it. */
+  refusedAt?: number;
+  /** Without a free cell it waits for one. */
+  lacksCell?: boolean;
+}
+
+/** As it is stored, with the row of its card. */
+export interface StoredAction {
+  id: number;
+  identifierId: number;
+  accessType: string;
+  statusFlags: string;
+  identifierProps?: object;
+}
+
+/**
+ * The changed cards that wait for one controller, the latest change of each. They are stored, and go only when the
+ * controller has taken them.
+ */
+export class IdentifiersSmartSyncStorageClass {
+  private readonly actionList = new Map<number, PendingAction>();
+  /** Stored by older versions, or damaged. */
+  private unreadable: StoredAction[] = [];
+  /** What the run that goes on has taken along, by card. */
+  private underWay: ReadonlyMap<number, PendingAction> = new Map();
+  private readonly turns = new Turns();
+
+  constructor(
+    private readonly controller: Controller,
+    stored: readonly StoredAction[] = [],
+  ) {
+    for (const action of stored) {
+      const idClass = cardOf(action);
+      if (idClass) this.actionList.set(action.id, { id: action.id, idClass });
+      else this.unreadable.push(action);
+    }
+  }
+
+  isReady(): boolean {
+    // Whoever works out their access anew has to be there.
+    if (this.unreadable.length > 0 && this.controller.services.makeCardList) return true;
+    return this.has(() => true);
+  }
+
+  /** Whether cards wait to be taken out. Nothing else goes before them. */
+  hasRemovals(): boolean {
+    return this.has(isRemoval);
+  }
+
+  isAboutToWrite(cardId: number): boolean {
+    return this.underWay.has(cardId);
+  }
+
+  list(): PendingAction[] {
+    return [...this.actionList.values()];
+  }
+
+  /** Takes along what can be carried out now. */
+  pull(isWanted: (action: PendingAction) => boolean): PendingAction[] {
+    const batch = this.list().filter((action) => isDue(action) && isWanted(action));
+    this.underWay = new Map(batch.map((action) => [action.idClass.props.id, action]));
+    return batch;
+  }
+
+  /** Whether something newer has come for the card. What an operator has deleted meanwhile is still carried out. */
+  isOutdated(action: PendingAction): boolean {
+    return (this.actionList.get(action.id) ?? action) !== action;
+  }
+
+  /** Stores them. The latest of a card takes the place of what waited for it. */
+  pushBatch(actions: readonly CardAction[]): Promise<void> {
+    return this.inTurn(async () => {
+      const { props, services } = this.controller;
+      const ids = await storeCardActions(services.models, props.id, actions);
+      for (const action of actions) {
+        const id = ids.get(action.idClass.props.id);
+        if (id !== undefined) this.actionList.set(id, { ...action, id });
+      }
+    });
+  }
+
+  /** Ends the run. What it has carried out goes, unless something newer has taken its place. */
+  clear(done: readonly PendingAction[]): Promise<void> {
+    return this.inTurn(async () => {
+      const { props, services } = this.controller;
+      const ids = done.filter((action) => !this.isOutdated(action)).map(({ id }) => id);
+      if (ids.length > 0) unwrap(await services.models.ControllerAction.deleteSome(props.id, ids));
+      for (const id of ids) this.clearInQueue(id);
+      this.underWay = new Map();
+    });
+  }
+
+  /** Takes back what is no longer wanted. A card that is just being written has to be taken out again. */
+  async withdraw(id: number): Promise<void> {
+    const idClass = this.actionList.get(id)?.idClass;
+    if (idClass && this.isAboutToWrite(idClass.props.id))
+      await this.pushBatch([{ idClass: idClass.renewed({ delete: true }) }]);
+    else {
+      const { props, services } = this.controller;
+      unwrap(await services.models.ControllerAction.deleteSome(props.id, [id]));
+      this.clearInQueue(id);
+    }
+  }
+
+  /** Forgets one whose row is gone. */
+  clearInQueue(id: number): void {
+    this.actionList.delete(id);
+  }
+
+  /** A cell has become free. */
+  offerRoom(): void {
+    for (const action of this.actionList.values()) action.lacksCell = false;
+  }
+
+  /** Has the access of these cards worked out anew. */
+  async replaceUnreadable(): Promise<void> {
+    const { props, services } = this.controller;
+    const { ControllerAction, Identifier } = services.models;
+    const unreadable = this.unreadable;
+    this.unreadable = [];
+    for (const { identifierId } of unreadable)
+      Identifier.events.raise("IDENTIFIER_UPDATE", ok("Access has to be worked out anew", { identifierId }));
+    const ids = unreadable.map(({ id }) => id);
+    if (ids.length > 0) unwrap(await ControllerAction.deleteSome(props.id, ids));
+  }
+
+  private has(isWanted: (action: PendingAction) => boolean): boolean {
+    for (const action of this.actionList.values()) if (isDue(action) && isWanted(action)) return true;
+    return false;
+  }
+
+  /** Rows and list change together. */
+  private inTurn<T>(change: () => Promise<T>): Promise<T> {
+    return this.turns.take("rows", change);
+  }
+}
+
+/** For a controller that isn't there to queue them. */
+export async function storeCardActions(
+  { ControllerAction }: Models,
+  controllerId: number,
+  actions: readonly CardAction[],
+): Promise<ReadonlyMap<number, number>> {
+  return unwrap(await ControllerAction.storeAll(controllerId, actions.map(rowOf)));
+}
+
+/** Whether it takes the card out. */
+export function isRemoval({ idClass }: CardAction): boolean {
+  const { accessRules, statusFlag } = idClass;
+  return statusFlag.delete === true || accessRules.accessTypeSource === ACCESS_TYPE_SOURCE.NEVER;
+}
+
+function rowOf({ idClass }: CardAction) {
+  const { accessRules, props, statusFlag } = idClass;
+  return { identifierId: props.id, accessType: accessRules, statusFlags: statusFlag };
+}
+
+function isDue({ lacksCell, refusedAt }: PendingAction): boolean {
+  return !lacksCell && (refusedAt === undefined || timeDiff(Date.now(), refusedAt, REPAIR_TIME_MS));
+}
+
+function cardOf({ identifierId, accessType, statusFlags, identifierProps }: StoredAction): Card | undefined {
+  try {
+    const fields = { number: "", ...identifierProps, id: identifierId };
+    return new IdentifierClass(fields, recordOf<AccessRule>(accessType), recordOf<StatusFlags>(statusFlags));
+  } catch {
+    return undefined;
+  }
+}
+
+function recordOf<T extends object>(text: string): T {
+  const record: unknown = JSON.parse(text);
+  if (typeof record !== "object" || record === null) throw new Error(`No record: ${text}`);
+  return record as T;
+}

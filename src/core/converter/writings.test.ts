@@ -1,0 +1,396 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
+import { onBothEngines } from "../../../test/support/database.ts";
+import { useSettings } from "../../../test/support/settings.ts";
+import type { ConverterRow } from "../../models/converter.ts";
+import { ok } from "../../utils/response.ts";
+import { AccessGateWayClass } from "../accessGatewayClass.ts";
+import { type Card, type Controller, type ControllerServices, removalOf } from "../controllerClass.ts";
+import { ConvertorClass } from "../converterClass.ts";
+import { CardRequests } from "../deviceManager/cardRequests.ts";
+import { ConverterPool } from "../deviceManager/pool.ts";
+import { type AccessRule, IdentifierClass } from "../identifierClass.ts";
+import { RewriteIdentifierClass } from "../rewriteCardClass.ts";
+import { ControllerTypeNum } from "../vantelTypes.ts";
+
+// The driver reads them when it is loaded.
+vi.hoisted(() => {
+  process.env.CONVERTER_POLLING_INERVAL = "10";
+  process.env.TCP_CLIENT_WRITE_TIME_OUT = "300";
+  process.env.REPAIR_TIME_MS = "300";
+});
+
+const EVER: AccessRule = { accessTypeSource: "ever", activePeriodMask: null };
+const periods = [
+  { number: 1, days: 31, from: 28_800_000, to: 64_800_000, active: true },
+  { number: 2, days: 127, from: 0, to: 86_340_000, active: true },
+];
+
+onBothEngines((database) => {
+  let site: Site;
+  let converter: ConvertorClass;
+  let requests: CardRequests;
+  /** What the zone of each controller has now, by controller. */
+  let zone: Card[];
+  let zoneId: number;
+
+  afterEach(async () => {
+    await converter.dispose();
+    await site.stop();
+    const { Converter, Entity, Identifier, ControllerSyncLog } = database.models;
+    for (const { table } of [Converter, Entity, Identifier, ControllerSyncLog]) await table.delete();
+    expect(site.complaints).toEqual([]);
+  });
+
+  /** A bus whose doors all belong to one zone. */
+  async function drive(...options: Partial<ControllerOptions>[]): Promise<void> {
+    const { models } = database;
+    const doors = options.map((option, index) => ({ address: index + 2, serial: 4682 + index, ...option }));
+    site = await startSite({ controllers: doors });
+    const stored = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
+    const row = await models.Converter.table.insert(stored);
+    const { id } = await models.Entity.table.insert({ name: "Yard", isPeriodInheritance: false, state: 1 });
+    zoneId = id;
+    await models.Period.table.insertAll(periods.map((period) => ({ ...period, entityId: zoneId })));
+    for (const { address, serial, type } of site.controllers)
+      await models.Controller.add(
+        { idOnBus: address, serial, type: ControllerTypeNum[type], entityId: zoneId },
+        row.id,
+      );
+    zone = [];
+    await start(row);
+  }
+
+  async function start(row: ConverterRow): Promise<void> {
+    const { models } = database;
+    const services: ControllerServices = { models, accessGate: new AccessGateWayClass(models) };
+    services.accessGate.isReady = true;
+    const line = { type: "TCP", address: "127.0.0.1", port: site.port } as const;
+    converter = new ConvertorClass(services, { num: 1, client: "0.0.0.0", ...line });
+    const pool = new ConverterPool();
+    pool.workList.set(row.id, converter);
+    requests = new CardRequests(pool, services);
+    converter.initConverter({ ...row, inSystem: true });
+    await waitUntil(() => {
+      for (const one of site.controllers) expect(door(one.serial).status).toBe("ONLINE");
+    });
+  }
+
+  async function restart(): Promise<void> {
+    await converter.dispose();
+    const [row] = await database.models.Converter.table.findAll();
+    if (row) await start(row);
+  }
+
+  function door(serial: number): Controller {
+    const controllers = [...converter.controllersManager.listMap.values()];
+    const found = controllers.find(({ props }) => Number(props.serial) === serial);
+    if (!found) throw new Error(`There is no controller ${serial}`);
+    return found;
+  }
+
+  async function cards(count: number, rule = EVER, fields: object = {}): Promise<Card[]> {
+    const numbers = Array.from({ length: count }, (_, index) => ({
+      number: (0xa00000 + index).toString(16).toUpperCase().padStart(12, "0"),
+      active: 1,
+      ...fields,
+    }));
+    const rows = await database.models.Identifier.table.insertAll(numbers);
+    return rows.map((row) => new IdentifierClass(row, rule));
+  }
+
+  const push = (...serials: number[]) =>
+    requests.invokePushIdentifiersToControllers(
+      serials.map((serial) => door(serial).props),
+      async () => ok("OK", zone),
+      { mode: "MANUAL", user: "ann" },
+    );
+  const change = (serial: number, ...changed: Card[]) =>
+    requests.invokeSmartSyncIdentifiers(
+      new Map([[door(serial).props.id, changed.map((idClass) => ({ idClass }))]]),
+    );
+  const numbersIn = (address: number) =>
+    site
+      .controller(address)
+      .cards()
+      .map(({ number }) => number);
+  const numbersOf = (...list: Card[]) => list.map(({ props }) => props.number.string.slice(-6));
+  const waitUntil = (check: () => unknown, timeout = 15_000) => vi.waitFor(check, { timeout, interval: 20 });
+  const history = async () => {
+    const rows = await database.models.ControllerSyncLog.table.findAll();
+    return rows.map(({ action, user }) => `${action} ${user}`);
+  };
+
+  test("a door gets exactly the cards of its zone, and its hours", async () => {
+    await drive({ twoBanks: true });
+    for (let card = 1; card <= 9; card++) site.controller(2).put(`B0000${card}`);
+    zone = await cards(5, { accessTypeSource: "schedule", activePeriodMask: 2 });
+    push(4682);
+    await waitUntil(async () => expect(await history()).toEqual(["START ann", "SUCCESS ann"]));
+    expect(numbersIn(2)).toEqual(numbersOf(...zone));
+    expect(site.controller(2).cards(1)).toEqual(site.controller(2).cards());
+    expect(site.controller(2).badge("A00000", "out")).toBe("admitted");
+    expect(door(4682).process.syncIdentifiers).toMatchObject({
+      status: "DONE",
+      map: ["schedule", "preparation", "clear", "write"].map((name) => ({ name, status: "DONE" })),
+    });
+    expect(await database.models.ControllerMemory.table.count()).toBe(5);
+    expect(await database.models.RequestedCardWrite.table.count()).toBe(0);
+  });
+
+  test("a changed card is there at once, and gone as soon, also behind a controller that refuses it", async () => {
+    await drive({});
+    const [card, other] = await cards(2);
+    if (!card || !other) throw new Error("No cards");
+    await change(4682, card, other);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(other, card)));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
+    site.fault("refused", { times: 7 });
+    await change(4682, removalOf(card.props.id));
+    await waitUntil(async () => expect(await history()).toEqual(["SMART core", "SMART_ERROR core"]));
+    expect(numbersIn(2)).toEqual(numbersOf(other, card));
+    expect(await database.models.ControllerAction.table.count()).toBe(1);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(other)));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(await database.models.ControllerMemory.table.count()).toBe(1);
+  });
+
+  test("a door that was off line gets the cards as they are when it is back", async () => {
+    await drive({}, {});
+    zone = await cards(4);
+    site.controller(3).offline("mute");
+    await waitUntil(() => expect(door(4683).status).not.toBe("ONLINE"));
+    push(4683, 4682);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(4));
+    const [gone] = zone.splice(0, 1);
+    if (gone) await change(4683, removalOf(gone.props.id));
+    site.controller(3).online();
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
+    expect((await history()).slice(0, 2)).toEqual(["DEFERRED ann", "START ann"]);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+  });
+
+  test("doors of one bus are written one after another, and a card taken away meanwhile never stays", async () => {
+    await drive({}, {});
+    zone = await cards(400);
+    push(4682, 4683);
+    const written = (address: number) => site.controller(address).cards().length;
+    await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
+    const gone = [zone[10], zone[390]].flatMap((card) => card ?? []);
+    const removals = gone.map(({ props }) => removalOf(props.id));
+    const holders = await requests.findHolders(gone.map(({ props }) => props.id));
+    expect(holders.data).toEqual(
+      new Map(gone.map(({ props }) => [props.id, new Set([door(4682).props.id])])),
+    );
+    zone = zone.filter((card) => !gone.includes(card));
+    await change(4682, ...removals);
+    await waitUntil(() => expect(numbersIn(2)).not.toContain(numbersOf(...gone)[0]), 2000);
+    expect(written(2)).toBeLessThan(398);
+    expect(written(3)).toBe(0);
+    await waitUntil(() => expect(written(3)).toBe(398), 30_000);
+    expect(numbersIn(2).sort()).toEqual(numbersOf(...zone));
+    await waitUntil(async () =>
+      expect((await history()).filter((row) => !row.startsWith("SMART"))).toEqual([
+        "START ann",
+        "SUCCESS ann",
+        "START ann",
+        "SUCCESS ann",
+      ]),
+    );
+  });
+
+  test("a write that was cut off by the end of the server is made anew", async () => {
+    await drive({});
+    zone = await cards(300);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
+    await restart();
+    expect(numbersIn(2).length).toBeLessThan(300);
+    requests.repeatPushes(async () => ok("OK", zone));
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(...zone)), 30_000);
+    await waitUntil(async () => expect(await history()).toEqual(["START ann", "START ann", "SUCCESS ann"]));
+  });
+
+  test("in x2 mode a card takes four bytes, and what older versions have left behind it goes", async () => {
+    await drive({ x2: true });
+    const list = await cards(3);
+    const { ControllerMemory } = database.models;
+    const [old] = list;
+    if (!old) throw new Error("No card");
+    const slot = { memoryFrom: 8, memoryTo: 15, updateTime: 1, configIdentifier: "" } as const;
+    const { id: controllerId } = door(4682).props;
+    await ControllerMemory.table.insert({ ...slot, identifierId: old.props.id, controllerId });
+    site
+      .controller(2)
+      .memory(0xa0, 0)
+      .set(Buffer.from("0000A0000000FF12", "hex"), 0xc0 + 8);
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(3));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(...list));
+  });
+
+  test("nobody under a lock period, out of date or without a usable number gets in", async () => {
+    await drive({});
+    const { Employee, EmployeesLockMode, ReasonsLockMode } = database.models;
+    const person = { fullName: "Anna Berg", accessTypeSource: "allow", isGuest: false, state: 1 };
+    const { id: employeeId } = await Employee.table.insert(person);
+    const { id: reasonId } = await ReasonsLockMode.table.insert({ fullTitel: "Holiday", abbreviation: "H" });
+    const now = Date.now();
+    const period = { dateFrom: now - 1000, dateTo: now + 3_600_000, status: true, substatus: 2 };
+    await EmployeesLockMode.table.insert({ ...period, employeeId, reasonId });
+    const [free] = await cards(1);
+    const [locked] = await cards(1, EVER, { number: "0000000B0001", employeeId });
+    const [expired] = await cards(1, EVER, { number: "0000000B0002", validTo: now - 1000 });
+    const [broken] = await cards(1, EVER, { number: "none" });
+    zone = [locked, expired, broken, free].flatMap((card) => card ?? []);
+    push(4682);
+    await waitUntil(async () => expect(await history()).toContain("SUCCESS ann"));
+    expect(numbersIn(2)).toEqual(["A00000"]);
+    await change(4682, ...zone);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(numbersIn(2)).toEqual(["A00000"]);
+    expect(await EmployeesLockMode.table.findOne()).toMatchObject({ state: 1 });
+  });
+
+  test("cards that find no room wait for it", async () => {
+    await drive({});
+    zone = await cards(490);
+    push(4682);
+    await waitUntil(async () => expect(await history()).toContain("ERROR ann"), 30_000);
+    expect(numbersIn(2)).toHaveLength(488);
+    const [late] = zone.slice(488);
+    const [first] = zone;
+    if (!late || !first) throw new Error("No cards");
+    await change(4682, late);
+    await waitUntil(async () => expect(await history()).toContain("SMART_ERROR core"));
+    await change(4682, removalOf(first.props.id));
+    await waitUntil(() => expect(numbersIn(2)[0]).toBe(numbersOf(late)[0]));
+  });
+
+  test("new hours of a zone are in its doors soon", async () => {
+    await drive({ twoBanks: true });
+    const hours = (bank: number) => site.controller(2).memory(0xa0, bank).toString("hex", 0x78, 0x88);
+    const both = "1f08001800000000" + "7f00002359000000";
+    const withoutCrc = (bank: number) => hours(bank).replace(/..(?=(.{16})*$)/g, "00");
+    await waitUntil(() => expect(withoutCrc(1)).toBe(both));
+    const latest = [{ number: 1, active: true, days: 127, from: "07:00", to: "23:59" }];
+    requests.invokeSmartSyncShcedule(new Map([[door(4682).props.id, { periods: latest }]]));
+    await waitUntil(() => expect(withoutCrc(1)).toBe(`7f07002359000000${both.slice(16)}`));
+    expect(hours(0)).toBe(hours(1));
+  });
+
+  test("a controller that was added is emptied, and gets the cards of the zone that it serves", async () => {
+    useSettings({ controller_auto_clear_after_add: true });
+    await drive({}, {});
+    const { Controller } = database.models;
+    const [first, second] = [door(4682).props, door(4683).props];
+    for (const address of [2, 3]) site.controller(address).put("B00001");
+    zone = await cards(2);
+    await Controller.table.update({ clearMemory: true }, {});
+    await Controller.table.update({ entityId: null }, { id: first.id });
+    await restart();
+    requests.repeatPushes(async () => ok("OK", zone));
+    await waitUntil(() => expect(numbersIn(2)).toEqual([]));
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
+    const always = "7f0000235900009c".repeat(7);
+    await waitUntil(() =>
+      expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(always),
+    );
+    await waitUntil(async () => expect(await Controller.table.count({ clearMemory: true })).toBe(0));
+    expect(second.serial).toBe("4683");
+  });
+
+  test("an operator's clear loses no event, waits for a write, and keeps the hours", async () => {
+    await drive({});
+    zone = await cards(150);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(5));
+    const hours = site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0);
+    const { id } = door(4682).props;
+    door(4682).busy = null;
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({ status: "OK" });
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({
+      status: "ERROR_BUSY",
+    });
+    site.controller(2).badge("B00001", "in");
+    await waitUntil(async () => expect(await history()).toContain("SUCCESS ann"));
+    await waitUntil(() => expect(site.controller(2).status.eventWritePointer).toBe(0));
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    expect(numbersIn(2)).toEqual([]);
+    const { ControllerEvent, ControllerMemory } = database.models;
+    expect(await ControllerEvent.table.count({ code: "000000B00001" })).toBe(2);
+    expect(await ControllerMemory.table.count()).toBe(0);
+    expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(hours);
+    site.controller(2).badge("B00002", "in");
+    await waitUntil(async () => expect(await ControllerEvent.table.count()).toBe(4));
+  });
+
+  test("a lock period takes the cards out of every door, and whatever ends it brings them back", async () => {
+    await drive({}, {});
+    const { Employee, EmployeesLockMode, Parameter, ReasonsLockMode } = database.models;
+    const person = { fullName: "Anna Berg", accessTypeSource: "allow", isGuest: false, state: 1 };
+    const { id: employeeId } = await Employee.table.insert(person);
+    await Parameter.table.insert({ employeeId, accessTypeSource: "ever", isWorkZone: "yes" });
+    const [card] = await cards(1, EVER, { employeeId });
+    if (!card) throw new Error("No card");
+    const job = new RewriteIdentifierClass(database.models, requests);
+    job.stop();
+    await change(4682, card);
+    await change(4683, card);
+    await waitUntil(() => expect([numbersIn(2), numbersIn(3)]).toEqual([["A00000"], ["A00000"]]));
+
+    const { id: reasonId } = await ReasonsLockMode.table.insert({ fullTitel: "Holiday", abbreviation: "H" });
+    const now = Date.now();
+    const period = { dateFrom: now - 1000, dateTo: now + 3_600_000, status: true, substatus: 1 };
+    const { id } = await EmployeesLockMode.table.insert({ ...period, employeeId, reasonId });
+    await job.takeOut();
+    await waitUntil(() => expect([numbersIn(2), numbersIn(3)]).toEqual([[], []]));
+    await job.bringBack();
+    expect(await database.models.ControllerAction.table.count()).toBe(0);
+
+    site.controller(3).offline("mute");
+    await waitUntil(() => expect(door(4683).status).not.toBe("ONLINE"));
+    await EmployeesLockMode.deletePeriod({ id, deleteDescription: "back early" });
+    await job.bringBack();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(["A00000"]));
+    const state = async () => (await EmployeesLockMode.table.findById(id))?.state;
+    const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 61_000);
+    await job.bringBack();
+    later.mockRestore();
+    expect(await state()).toBe(1);
+    site.controller(3).online();
+    await waitUntil(() => expect(numbersIn(3)).toEqual(["A00000"]));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    vi.spyOn(Date, "now")
+      .mockReturnValueOnce(now)
+      .mockReturnValue(Date.now() + 130_000);
+    await job.bringBack();
+    vi.restoreAllMocks();
+    expect(await state()).toBe(2);
+  });
+
+  test("a card whose time is over is cleared, unless it has been prolonged since that was found", async () => {
+    await drive({});
+    const list = await cards(2, EVER, { validTo: Date.now() + 500 });
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    const job = new RewriteIdentifierClass(database.models, requests);
+    job.stop();
+    const { findEnded } = database.models.ControllerMemory;
+    const [kept, ended] = list;
+    vi.spyOn(database.models.ControllerMemory, "findEnded").mockImplementation(async (...args) => {
+      const found = await findEnded.apply(database.models.ControllerMemory, args);
+      await database.models.Identifier.table.update({ validTo: null }, { id: kept?.props.id ?? 0 });
+      return found;
+    });
+    await delay(500);
+    await job.takeOut();
+    vi.restoreAllMocks();
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));
+    expect(numbersIn(2)).toEqual(numbersOf(...(kept ? [kept] : [])));
+    expect(numbersIn(2)).not.toEqual(numbersOf(...(ended ? [ended] : [])));
+  });
+});

@@ -1,0 +1,141 @@
+import { RecurringFailures } from "../../utils/recurringFailures.ts";
+import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
+import {
+  type Bus,
+  type Controller,
+  clearAllResourceThread,
+  getCardsCapacity,
+  hasRemovals,
+  isFullWriteDue,
+  REPAIR_TIME_MS,
+  type Run,
+  smartSyncIdentifiersThread,
+  smartSyncScheduleThread,
+  syncDeleteIdentifiers,
+  syncIdentifiersThread,
+} from "../controllerClass.ts";
+import type { ConvertorClass } from "../converterClass.ts";
+import { timeDiff } from "../helpers.ts";
+import { setting } from "../settings.ts";
+import type { MessageKey } from "../systemLogMessage.ts";
+import type { Turn } from "./laps.ts";
+import { log } from "./log.ts";
+
+const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
+
+const failures = new RecurringFailures();
+
+interface Writing {
+  isDue(controller: Controller, converter: ConvertorClass): boolean;
+  run: Run;
+  /** Tells that it has ended well. */
+  done?: MessageKey;
+}
+
+/** What a controller can have to be written, the most pressing first. */
+const writings: readonly Writing[] = [
+  {
+    isDue: (controller) =>
+      isIdle(controller) &&
+      setting("controller_auto_clear_after_add") === true &&
+      controller.clearFlags.isHaveToReset(),
+    run: clearAllResourceThread,
+    done: "CLEAR_CONTROLLER_OK",
+  },
+  { isDue: ({ resources }) => resources.deleteIdentifier.isReady(), run: syncDeleteIdentifiers },
+  {
+    isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
+    run: smartSyncIdentifiersThread,
+    done: "SMART_SYNC_IDENTIFIERS_OK",
+  },
+  {
+    isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
+    run: maintain,
+  },
+  {
+    isDue: (controller, converter) => isFullWriteDue(controller) && !isOtherWritten(converter, controller),
+    run: syncIdentifiersThread,
+  },
+  {
+    isDue: (controller) => isIdle(controller) && controller.resources.identifiersActionsList.isReady(),
+    run: smartSyncIdentifiersThread,
+    done: "SMART_SYNC_IDENTIFIERS_OK",
+  },
+  {
+    isDue: (controller) => isIdle(controller) && controller.resources.scheduleSmart.isReady(),
+    run: smartSyncScheduleThread,
+    done: "SMART_SYNC_SCHEDULE_OK",
+  },
+];
+
+/** The controllers that have something to be written now: first those that cards are to be taken out of. */
+export function controllersToWrite(converter: ConvertorClass, last: Controller | undefined): Controller[] {
+  const waiting = [...converter.controllersManager.listMap.values()].filter((one) => findDue(converter, one));
+  const next = last ? waiting.indexOf(last) + 1 : 0;
+  const inTurn = [...waiting.slice(next), ...waiting.slice(0, next)];
+  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn])];
+}
+
+/** Carries out the writings of a controller, one after another, for as long as the line is lent. */
+export async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
+  for (let due = findDue(converter, controller); due; due = findDue(converter, controller)) {
+    if (due.run === syncIdentifiersThread) takeTurn(converter, controller);
+    const result = await turn.goOn(controller, due.run);
+    if (!result) return;
+    settle(controller, due, result);
+    if (!isOk(result)) return;
+  }
+}
+
+function findDue(converter: ConvertorClass, controller: Controller): Writing | undefined {
+  const { props, runs, status, writingFailedAt } = controller;
+  if (status !== "ONLINE" || !props.inSystem || getCardsCapacity(controller) === 0) return undefined;
+  // In a fire it stands still.
+  if (converter.checkFireLock(controller)) return undefined;
+  if (writingFailedAt !== undefined && !timeDiff(Date.now(), writingFailedAt, REPAIR_TIME_MS))
+    return undefined;
+  return (
+    writings.find(({ run }) => runs.isUnderWay(run)) ??
+    writings.find(({ isDue }) => isDue(controller, converter))
+  );
+}
+
+async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const work = controller.maintenance;
+  const result = await (work?.(controller, bus) ?? ok("Nothing is to be done"));
+  // An operator can ask again for what has failed.
+  if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
+  return result;
+}
+
+/** While all cards of a controller are being written, nothing but removals gets in between. */
+function isIdle({ fullWrite }: Controller): boolean {
+  return fullWrite === undefined;
+}
+
+/** One door of a bus at a time gets all its cards: they would all stand half empty. One that is off line holds up nobody. */
+function isOtherWritten({ controllersManager }: ConvertorClass, controller: Controller): boolean {
+  for (const other of controllersManager.listMap.values())
+    if (other !== controller && other.status === "ONLINE" && other.fullWrite?.hasTurn) return true;
+  return false;
+}
+
+function takeTurn(converter: ConvertorClass, controller: Controller): void {
+  if (isOtherWritten(converter, controller)) return;
+  for (const one of converter.controllersManager.listMap.values())
+    if (one.fullWrite) one.fullWrite.hasTurn = one === controller;
+}
+
+/** What has failed is tried again in a while, and told once. */
+function settle(controller: Controller, { done, run }: Writing, result: BasicResponse): void {
+  const serial = `controller:[${controller.props.serial}]`;
+  if (result.status === "ERROR_NOT_READY") return;
+  if (isOk(result)) {
+    failures.end(`${serial} ${run.name}`);
+    if (done) log.console(SUB_MODULE, done, ` ${serial}`);
+    return;
+  }
+  controller.writingFailedAt = Date.now();
+  if (failures.isNews(`${serial} ${run.name}`, String(result)))
+    log.reportFault(SUB_MODULE, `${serial} ${result}`);
+}

@@ -1,0 +1,40 @@
+import { RowState } from "../../models/database/removal.ts";
+import type { EmployeeInfo, EmployeeRow, NewEmployee } from "../../models/employee.ts";
+import { models } from "../../models/index.ts";
+import type { AccessSettings } from "../../models/parameters.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+
+/* The record of a person. The kind of access in it is only written together with the rules. */
+
+interface WithAccess {
+  personalSettings: AccessSettings;
+}
+
+export async function replaceAccess(employeeId: number, settings: AccessSettings): Promise<BasicResponse> {
+  const replaced = await models.Parameter.replaceAccess({ employeeId }, settings);
+  return isOk(replaced) ? replaced : failure("ERROR", replaced.message);
+}
+
+/** Whoever gets no rules isn't kept: a second try would be refused as a namesake. */
+export function addWithAccess(person: NewEmployee & WithAccess): Promise<BasicResponse<EmployeeRow>> {
+  return attempt(async () => {
+    const added = unwrap(await models.Employee.add(person));
+    const access = await replaceAccess(added.id, person.personalSettings);
+    if (isOk(access)) return ok("Add employee done successfully", added);
+    await models.Employee.table.delete({ id: added.id });
+    return access as BasicResponse<never>;
+  });
+}
+
+/** Answers the record as it was. Nobody changes that of somebody who is removed. */
+export function changeRecord(
+  { personalSettings, ...columns }: EmployeeInfo,
+  id: number,
+): Promise<BasicResponse<EmployeeRow>> {
+  return attempt(async () => {
+    const former = unwrap(await models.Employee.pullProps(id));
+    if (former.state === RowState.REMOVED) return failure("ERROR_ACCESS_DENIED", "Employee is removed");
+    unwrap(await models.Employee.changeData(columns, id));
+    return ok("Update employee done successfully", former);
+  });
+}

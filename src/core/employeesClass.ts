@@ -1,0 +1,248 @@
+import { RowState } from "../models/database/removal.ts";
+import type { PageQuery } from "../models/database/table.ts";
+import type { EmployeeRow } from "../models/employee.ts";
+import { models } from "../models/index.ts";
+import type { AccessSettings } from "../models/parameters.ts";
+import type { UploadedPicture } from "../utils/fileSystem.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import {
+  EmployeeLockModeClass,
+  type LockPeriodInput,
+  type ShownLockPeriod,
+} from "./employeeLockModeClass.ts";
+import {
+  attachIdentifiersToWorker,
+  connectWorkerToDepartment,
+  EMPLOYEES_CLASS,
+  type HeldCards,
+} from "./employees/belongings.ts";
+import {
+  checkUpdateIdentifier,
+  connectToIdentifier,
+  createUpdateGuest,
+  findEmployee,
+  type Guest,
+  type LendingTerms,
+} from "./employees/handOut.ts";
+import { addWithAccess, changeRecord, replaceAccess } from "./employees/record.ts";
+import { pickerViews, tableRow, tableViews } from "./employees/table.ts";
+import { __ResponseAction } from "./global.ts";
+import { ModuleLog } from "./moduleLog.ts";
+import { answerTo, labelled, type Outcome } from "./outcome.ts";
+import { Pictures } from "./pictures.ts";
+import type { Core } from "./registry.ts";
+
+type OwnFields = "shortName" | "personalNumber" | "position" | "comment" | "description" | "sex" | "isGuest";
+
+/** What the editor of people sends. Of what is missing, somebody who is known keeps what is stored. */
+export interface SentEmployee extends Partial<Pick<EmployeeRow, OwnFields>> {
+  fullName?: string;
+  birthdayUnixTime?: number | null;
+  personalRate: number;
+  avatar?: UploadedPicture | null;
+  personalSettings: AccessSettings;
+  selectedDepartments?: number[];
+  identifiers?: HeldCards;
+}
+
+export interface NewEmployee extends SentEmployee {
+  fullName: string;
+  periodsLockMode?: LockPeriodInput[];
+}
+
+export interface LockSummary {
+  /** One at most. */
+  periodsLockMode: ShownLockPeriod[];
+  periodsLockModeQty: number;
+}
+
+const photos = new Pictures("employees-avatar");
+
+/** Cards are taken back by the system. Who has removed their holder stands in the journal. */
+const system = new ModuleLog(EMPLOYEES_CLASS);
+
+/** Keeps the people of the site, for whoever is logged in. */
+export class EmployeesClass {
+  private readonly login: string;
+  private readonly lockPeriods = new EmployeeLockModeClass();
+
+  constructor(user?: { login: string }) {
+    this.login = user?.login ?? "unknown user";
+  }
+
+  async getEmployee(id: number): Promise<Outcome> {
+    const employee = await models.Employee.readData(id);
+    if (isOk(employee)) {
+      const locks = unwrap(await this.getReasonLockEmployee(id));
+      return { key: "EMPLOYEES_GET_OK", data: { ...employee.data, ...locks } };
+    }
+    return answerTo(employee, {
+      ERROR: ["EMPLOYEE_GET_ERROR", about(id, employee)],
+      ERROR_NOT_FOUND: ["EMPLOYEE_GET_ERROR_NOT_FOUND", about(id)],
+    });
+  }
+
+  /** The absence that holds or comes next, and how many there are. */
+  getReasonLockEmployee(id: number): Promise<BasicResponse<LockSummary>> {
+    return attempt(async () => {
+      const nearest = await this.lockPeriods.getNearestPeriod(id);
+      const periodsLockMode = nearest.status === "ERROR_NOT_FOUND" ? [] : unwrap(nearest);
+      const { qty } = unwrap(await this.lockPeriods.getQtyLockModesByEmployee(id));
+      return ok("Get lock periods done successfully", { periodsLockMode, periodsLockModeQty: qty });
+    });
+  }
+
+  async addEmployee({ avatar, ...sent }: NewEmployee): Promise<Outcome> {
+    const employee = { ...sent, state: RowState.ON, imgDist: await photos.store(avatar) };
+    const added = await addWithAccess(employee);
+    if (!isOk(added)) {
+      const isInvalid = added.status === "ERROR_INVALID_DATA";
+      const details = labelled({ "Employee full name": sent.fullName, MESSAGE: added.message });
+      return { key: isInvalid ? "EMPLOYEE_ADD_ERROR_INVALID_DATA" : "EMPLOYEE_ADD_ERROR", details };
+    }
+    const { id, fullName } = added.data;
+    this.note("EMPLOYEE_ADD_OK", employee, id);
+    for (const period of sent.periodsLockMode ?? [])
+      await this.lockPeriods.addPeriod({ ...period, employeeId: id });
+    await this.equip(id, sent);
+    return { key: "EMPLOYEE_ADD_OK", details: labelled({ "Employee full name": fullName }) };
+  }
+
+  async updateEmployee({ avatar, ...sent }: SentEmployee, id: number): Promise<Outcome> {
+    const employee: typeof sent & { imgDist?: string } = sent;
+    const updated = await attempt(async () => {
+      const former = await photos.replace(id, avatar, (link) => {
+        employee.imgDist = link;
+        return changeRecord(employee, id);
+      });
+      const { fullName } = unwrap(former);
+      if (employee.imgDist) this.note("EMPLOYEE_AVATAR_UPDATE_OK", { imgDist: employee.imgDist }, id);
+      unwrap(await replaceAccess(id, sent.personalSettings));
+      await this.equip(id, sent);
+      return ok("Update employee done successfully", sent.fullName ?? fullName);
+    });
+    const outcome = answerTo(updated, {
+      OK: ["EMPLOYEE_UPDATE_OK", labelled({ "Employee full name": updated.data })],
+      ERROR: ["EMPLOYEE_UPDATE_ERROR", about(id, updated)],
+      ERROR_ACCESS_DENIED: ["EMPLOYEE_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", about(id)],
+      ERROR_INVALID_DATA: ["EMPLOYEE_UPDATE_ERROR_INVALID_DATA", about(id, updated)],
+      ERROR_NOT_FOUND: ["EMPLOYEE_UPDATE_ERROR_NOT_FOUND", about(id)],
+      UNEXPTED_ERROR: ["UNEXPTED_ERROR", labelled({ MESSAGE: updated.message })],
+    });
+    if (updated.status !== "ERROR_NOT_FOUND") this.note(outcome.key, employee, id);
+    return outcome;
+  }
+
+  /** Departments, rules and history stay. The cards are free, and a removal that fails to free them can be repeated. */
+  async deleteEmployee(id: number): Promise<Outcome> {
+    const removed = await models.Employee.delete(id);
+    const ended = isOk(removed) ? await releaseCards(id) : removed;
+    return answerTo(ended, { OK: ["EMPLOYEE_DELETE_OK", about(id)] }, [
+      "EMPLOYEE_DELETE_ERROR",
+      about(id, ended),
+    ]);
+  }
+
+  async restoreEmployee(id: number, comment: string): Promise<Outcome> {
+    const restored = await models.Employee.restore(id);
+    const outcome = answerTo(
+      restored,
+      { OK: ["EMPLOYEE_RESTORE_OK", labelled({ "EMPLOYEE ID": id, COMMENT: comment })] },
+      ["EMPLOYEE_RESTORE_ERROR", labelled({ MESSAGE: restored.message })],
+    );
+    this.note(outcome.key, { id, comment }, id);
+    return outcome;
+  }
+
+  async deleteAvatar(id: number): Promise<Outcome> {
+    const cleared = await photos.remove(id, () => models.Employee.deleteAvatar(id));
+    return answerTo(
+      cleared,
+      {
+        OK: ["EMPLOYEE_UPDATE_OK", about(id)],
+        ERROR_NOT_FOUND: ["EMPLOYEE_UPDATE_ERROR_NOT_FOUND", about(id)],
+      },
+      ["EMPLOYEE_UPDATE_ERROR", about(id, cleared)],
+    );
+  }
+
+  /* Guest cards. */
+
+  async addGuest(identifier: number, terms: LendingTerms, guest: Guest): Promise<Outcome> {
+    await checkUpdateIdentifier(identifier, terms, this.login);
+    return connectToIdentifier(identifier, await createUpdateGuest(guest, this.login), this.login);
+  }
+
+  async getIdentifierToEmployee(
+    identifier: number,
+    terms: LendingTerms,
+    idEmployee: number,
+  ): Promise<Outcome> {
+    await checkUpdateIdentifier(identifier, terms, this.login);
+    return connectToIdentifier(identifier, await findEmployee(idEmployee), this.login);
+  }
+
+  /* Lists. */
+
+  /** A page of the table of people. Where they are comes from memory. */
+  getEmployees(page: PageQuery, view: string, { AccessGateWay, WorkersMangement }: Core) {
+    return attempt(async () => {
+      if (!AccessGateWay) return failure("ERROR_NOT_READY", "Access gateway not ready.");
+      const query = { ...page, whereLike: page.whereLike ?? "", where: tableViews.get(view) };
+      const pulled = unwrap(await models.Employee.pull(query));
+      const zones = WorkersMangement?.entitiesMap ?? new Map();
+      return ok("Get employees done successfully", {
+        recordsTotal: pulled.qtyEmployeesInDB,
+        recordsFiltered: pulled.qtyEmployeesFilteredInDB,
+        data: pulled.employeesList.map((person) =>
+          tableRow(person, AccessGateWay.userMap.get(person.id), zones),
+        ),
+      });
+    });
+  }
+
+  /** For pickers: everybody who isn't removed, or the guests among them. */
+  getEmployeesShortInfo(view: string) {
+    return models.Employee.readShortData(null, view === "guests" ? { where: { isGuest: true } } : null);
+  }
+
+  getEmployeesShortInfoToDepartment(view: string, idDepartment: number, includeSubDepartments: boolean) {
+    const where = pickerViews.get(view);
+    return models.Employee.readShortDataToDepartment({ where }, idDepartment, includeSubDepartments);
+  }
+
+  getEmployeeMovements(id: number, { whereLike, ...page }: PageQuery) {
+    return models.AccessGateWayEvent.events(page, true, id);
+  }
+
+  gatEmployeeHistory(id: number, page: PageQuery) {
+    return models.EmployeeLog.read(id, page);
+  }
+
+  private note(key: string, data: unknown, id: number): void {
+    __ResponseAction.employeeLog(key, data, this.login, id);
+  }
+
+  /**
+   * Gives somebody whose rules stand the departments and cards that were sent. The doors hear of each card that is handed
+   * over, and without any of the rules themselves.
+   */
+  private async equip(id: number, { selectedDepartments, identifiers }: SentEmployee): Promise<void> {
+    if (selectedDepartments) await connectWorkerToDepartment(id, selectedDepartments, this.login);
+    if (identifiers) await attachIdentifiersToWorker(id, identifiers, this.login);
+    if (!identifiers?.exist.length) await models.Parameter.eventUpdate({ employeeId: id });
+  }
+}
+
+function about(id: number, failed?: BasicResponse): string {
+  return labelled({ "Employee ID": id, ...(failed && { MESSAGE: failed.message }) });
+}
+
+async function releaseCards(employeeId: number): Promise<BasicResponse> {
+  const released = await models.Identifier.deleteWorker(employeeId);
+  const isReleased = isOk(released);
+  const key = isReleased ? "IDENTIFIERS_REMOVE_TO_WORKER_OK" : "IDENTIFIERS_REMOVED_EMPLOYEE_ERROR";
+  system.journal("DELETE_EMPLOYEE", key, about(employeeId, isReleased ? undefined : released));
+  __ResponseAction.employeeLog(key, { employeeId }, system.user, employeeId);
+  return released;
+}

@@ -1,0 +1,291 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { onBothEngines } from "../../test/support/database.ts";
+import { dataOf } from "../../test/support/results.ts";
+import { useSettings } from "../../test/support/settings.ts";
+import type { Models } from "../models/registry.ts";
+import { failure } from "../utils/response.ts";
+import { AccessGateWayClass } from "./accessGatewayClass.ts";
+import type { MakeCardList } from "./controllerClass.ts";
+import { VantelDeviceMangager } from "./deviceManager.ts";
+import { WorkersMangementHandlerClass } from "./workersManagment.ts";
+
+/* Three doors of the zones 1, 2 and 3, and a fourth one outside. None is connected: what they have to do is stored. */
+
+onBothEngines((database) => {
+  let models: Models;
+  let devices: VantelDeviceMangager;
+  let access: WorkersMangementHandlerClass;
+  let cards = 0;
+
+  const start = () => {
+    devices = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
+    access = new WorkersMangementHandlerClass(models, devices.cards);
+  };
+
+  /** Somebody with one card, and with a rule for all zones, one for each, or those of departments. */
+  const addPerson = async (rules: Record<number, string> | number[], card: object = {}) => {
+    const follows = Array.isArray(rules);
+    const source = follows ? "department" : 0 in rules ? "allow" : "entity";
+    const { id } = await models.Employee.table.insert({
+      fullName: "Anna",
+      accessTypeSource: source,
+      state: 1,
+    });
+    if (follows)
+      await models.DepartmentsHasEmployee.table.insertAll(
+        rules.map((departmentsId) => ({ departmentsId, employeeId: id })),
+      );
+    else await giveRules({ employeeId: id }, rules);
+    const number = (++cards).toString(16).padStart(12, "0");
+    const row = await models.Identifier.table.insert({ number, active: 1, employeeId: id, ...card });
+    return { id, card: row.id };
+  };
+
+  const giveRules = async (
+    owner: { employeeId: number } | { departmentId: number },
+    rules: Record<number, string>,
+  ) => {
+    await models.Parameter.table.delete(owner);
+    const rows = Object.entries(rules).map(([zone, accessTypeSource]) => ({
+      ...owner,
+      entityId: Number(zone) || null,
+      accessTypeSource,
+    }));
+    await models.Parameter.table.insertAll(rows);
+  };
+
+  const write = (card: number, ...controllers: number[]) =>
+    models.ControllerMemory.table.insertAll(
+      controllers.map((controllerId) => ({
+        ...{ controllerId, identifierId: card, memoryFrom: 8 * card, memoryTo: 8 * card + 7 },
+        ...{ updateTime: Date.now(), configIdentifier: "" as const },
+      })),
+    );
+
+  /** What each controller has to do with a card. */
+  const tasks = async (card: number) => {
+    const actions = await models.ControllerAction.table.find({ where: { identifierId: card } });
+    return Object.fromEntries(
+      actions.map(({ controllerId, accessType, statusFlags }) => [
+        controllerId,
+        JSON.parse(statusFlags).delete ? "delete" : JSON.parse(accessType).accessTypeSource,
+      ]),
+    );
+  };
+
+  /** Until all that has changed is with the controllers. */
+  const settled = async () => {
+    vi.advanceTimersByTime(1000);
+    await vi.waitFor(
+      async () => {
+        expect(access).toMatchObject({ smartProcessor: { unstored: [] } });
+        expect(await models.WaitingAccessChange.table.count()).toBe(0);
+      },
+      { timeout: 10_000, interval: 10 },
+    );
+  };
+
+  beforeEach(async () => {
+    models = database.models;
+    if (!(await models.Entity.table.findOne())) {
+      await models.Converter.table.insert({ state: "ACTIVE", address: "10.0.0.5", port: 1, connType: "TCP" });
+      await models.Entity.table.insertAll(["A", "B", "C"].map((name) => ({ name, state: 1 })));
+      await models.Controller.table.insertAll(
+        [1, 2, 3, null].map((entityId, index) => ({
+          ...{ idOnBus: index, type: "G1", serial: String(index), inverseDirection: false, converterId: 1 },
+          entityId,
+        })),
+      );
+      const department = { accessTypeSource: "entity" };
+      await models.Department.table.insertAll([
+        { name: "Lab", ...department },
+        { name: "Store", ...department },
+      ]);
+    }
+    for (const table of [
+      models.Employee,
+      models.ControllerMemory,
+      models.Identifier,
+      models.WaitingAccessChange,
+    ])
+      await table.table.delete();
+    await giveRules({ departmentId: 1 }, { 1: "ever" });
+    await giveRules({ departmentId: 2 }, { 2: "ever" });
+    useSettings({ auto_sync_identifiers: true, auto_sync_time_zone: true, auto_build_access_rule: true });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+    start();
+  });
+
+  afterEach(() => {
+    access.stop();
+    vi.useRealTimers();
+  });
+
+  test("a card goes to the doors of its owner's zones, and is cleared where it may no longer be", async () => {
+    const { id, card } = await addPerson({ 1: "ever", 2: "never" });
+    await models.Identifier.connectWorker(card, id);
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
+
+    await write(card, 1, 2, 3, 4);
+    await giveRules({ employeeId: id }, { 2: "ever" });
+    await models.Parameter.eventUpdate({ employeeId: id });
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "never", 2: "ever", 3: "never" });
+
+    await models.Identifier.deleteWorkerToIdentifier(card);
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "delete", 2: "delete", 3: "delete", 4: "delete" });
+  });
+
+  test("what waits for a door that doesn't hold the card is taken back with the card", async () => {
+    const { id, card } = await addPerson({ 0: "ever" });
+    await models.Identifier.connectWorker(card, id);
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "ever", 2: "ever", 3: "ever" });
+    await write(card, 3);
+    await models.Identifier.deleteIdentifier(card);
+    await settled();
+    expect(await tasks(card)).toEqual({ 3: "delete" });
+  });
+
+  test("a card that was read from a door stays there until it gets an owner or is switched off", async () => {
+    const { id } = await addPerson({ 1: "ever" });
+    const { card } = await addPerson({}, { employeeId: null });
+    await write(card, 1, 4);
+    await models.Identifier.updateIdentifierInfo(card, { active: 1 });
+    await settled();
+    expect(await tasks(card)).toEqual({});
+    await models.Identifier.connectWorker(card, id);
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
+    await models.Identifier.table.update({ employeeId: null }, { id: card });
+    await models.Identifier.disactive(card);
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
+  });
+
+  test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {
+    const both = await addPerson([1, 2]);
+    const one = await addPerson([1]);
+    await write(both.card, 1, 2);
+    await write(one.card, 1);
+    await giveRules({ departmentId: 1 }, { 3: "ever" });
+    await models.Parameter.eventUpdate({ departmentId: 1 });
+    await settled();
+    expect(await tasks(one.card)).toEqual({ 1: "never", 3: "ever" });
+    expect(await tasks(both.card)).toEqual({ 1: "never", 3: "ever" });
+  });
+
+  test("changes outlive the end of the server, and a failure of the database", async () => {
+    const { card } = await addPerson({ 1: "ever" });
+    await write(card, 1);
+    await models.Identifier.deleteWorkerToIdentifier(card);
+    await vi.waitFor(async () => expect(await models.WaitingAccessChange.table.count()).toBe(1), {
+      interval: 1,
+    });
+    access.stop();
+    start();
+    const failing = vi
+      .spyOn(models.ControllerAction, "storeAll")
+      .mockRejectedValueOnce(new Error("disk full"));
+    await settled();
+    expect(failing).toHaveBeenCalledTimes(2);
+    expect(await tasks(card)).toEqual({ 1: "delete" });
+  });
+
+  test("what the end of the server has kept from being told is found after the next start", async () => {
+    access.stop();
+    const before = Date.now() - 1000;
+    const kept = await addPerson({ 1: "ever" });
+    const withdrawn = await addPerson({ 1: "never" });
+    const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
+    const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
+    const all = [kept, withdrawn, begun, taken, found].map(({ card }) => card);
+    for (const card of all) await write(card, 1, 4);
+    await models.ControllerMemory.table.update(
+      { updateTime: before },
+      { identifierId: [begun.card, taken.card] },
+    );
+    await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
+    start();
+    await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
+    await settled();
+    expect(await Promise.all(all.map(tasks))).toEqual([
+      {},
+      { 1: "never" },
+      { 1: "ever" },
+      { 1: "delete", 4: "delete" },
+      {},
+    ]);
+  });
+
+  test("a card that becomes valid is written anew within a minute", async () => {
+    const { card } = await addPerson({ 1: "ever" }, { validFrom: Date.now() + 30_000 });
+    await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
+    vi.advanceTimersByTime(29_000);
+    await settled();
+    expect(await tasks(card)).toEqual({});
+    vi.advanceTimersByTime(31_000);
+    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
+  });
+
+  describe("the list of all cards for a door", () => {
+    const listOf = async (controllerId: number) => {
+      const cards = dataOf(await (devices as unknown as Lists).services.makeCardList(controllerId));
+      return cards.map(({ props, accessRules }) => [props.id, accessRules.accessTypeSource]);
+    };
+
+    test("is made from the tables when it is asked for, and by one build while nothing changes", async () => {
+      const anna = await addPerson({ 1: "ever", 2: "schedule" }, { pinCode: 1234 });
+      const both = await addPerson([1, 2]);
+      const removed = await addPerson({ 1: "ever" });
+      await models.Identifier.deleteIdentifier(removed.card);
+      const reads = vi.spyOn(models.Employee, "pullAllFullInfo");
+      expect(await listOf(1)).toEqual([
+        [both.card, "ever"],
+        [anna.card, "ever"],
+      ]);
+      expect(await listOf(2)).toEqual([
+        [both.card, "ever"],
+        [anna.card, "schedule"],
+      ]);
+      expect(await listOf(4)).toEqual([]);
+      expect(reads.mock.calls.filter((call) => call.length === 0)).toHaveLength(1);
+      expect(JSON.stringify([...access.workersAccessRulesMap.values()])).not.toContain("pinCode");
+
+      await models.Identifier.deleteWorkerToIdentifier(both.card);
+      expect(await listOf(1)).toEqual([[anna.card, "ever"]]);
+    });
+
+    test("isn't made while the zones can't be read, and what was known of them stays", async () => {
+      const { card } = await addPerson({ 1: "ever" });
+      expect(await access.build()).toMatchObject({ status: "OK" });
+      vi.spyOn(models.Entity, "pullAllWithPeriods").mockResolvedValueOnce(failure("ERROR", "away"));
+      const push = vi.spyOn(devices.cards, "invokePushIdentifiersToControllers");
+      expect(await access.build(true)).toMatchObject({ status: "ERROR" });
+      expect(push).not.toHaveBeenCalled();
+      expect(access.entitiesMap.size).toBe(3);
+      expect(await listOf(1)).toEqual([[card, "ever"]]);
+    });
+  });
+
+  test("the hours of a zone go to its doors, and to one that comes to it", async () => {
+    const hand = vi.spyOn(devices.cards, "invokeSmartSyncShcedule");
+    const hours = { number: 1, days: 31, from: 0, to: 3_600_000, active: true };
+    const period = dataOf(await models.Period.add(hours, 1));
+    await models.Period.editData(period);
+    await models.Controller.connectObject(4, 2);
+    await settled();
+    await models.Controller.deleteObject(4);
+    const shown = { ...hours, from: "00:00", to: "01:00" };
+    expect(hand.mock.calls.flatMap(([map]) => [...map])).toMatchObject([
+      [1, { periods: [shown] }],
+      [4, { periods: [] }],
+    ]);
+  });
+});
+
+interface Lists {
+  services: { makeCardList: MakeCardList };
+}

@@ -1,0 +1,162 @@
+import { Op } from "sequelize";
+import { RowState } from "../../models/database/removal.ts";
+import type { FullEmployee } from "../../models/employee.ts";
+import { columnsWithoutPin, type IdentifierRecord } from "../../models/identifier.ts";
+import type { Models } from "../../models/registry.ts";
+import type { WaitingChange } from "../../models/waitingAccessChange.ts";
+import { unwrap } from "../../utils/response.ts";
+import { unhurried } from "../../utils/unhurried.ts";
+import { accessRules, admits, singleReading, wholeReading } from "../accessRules.ts";
+import type { CardAction } from "../controllerClass.ts";
+import { type AccessRule, IdentifierClass, TypeAccess } from "../identifierClass.ts";
+import { log } from "./log.ts";
+import type { Doors } from "./types.ts";
+
+type Change = Omit<WaitingChange, "id">;
+
+/** Cards worked out at once, each for all doors: so many objects exist at a time. */
+const BLOCK = 500;
+
+const never: AccessRule = { accessTypeSource: TypeAccess.NEVER, activePeriodMask: null };
+
+/** Tells of a controller what a card may do there; nothing where the card is to stay as it is. */
+type Rights = (controllerId: number) => AccessRule | undefined;
+
+/** The zone of each controller that has one. */
+type ZonesOfDoors = ReadonlyMap<number, number>;
+
+/**
+ * Has the controllers write the cards that something has happened to, or to the rights of their owners, wherever these may
+ * enter, and clear them everywhere else. The tables decide as they are now, so a change that comes late or twice does no
+ * harm.
+ */
+export async function bringCardsToDoors(
+  models: Models,
+  doors: Doors,
+  changes: readonly Change[],
+): Promise<void> {
+  const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
+  const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
+  const ids = await findCards(models, changes);
+  if (ids.length === 0) return;
+  const controllers = await models.Controller.table.findAll(
+    { entityId: { [Op.ne]: null } },
+    { columns: ["entityId"] },
+  );
+  const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId as number]));
+  for (let start = 0; start < ids.length; start += BLOCK) {
+    const cards = await models.Identifier.table.findAll(
+      { id: ids.slice(start, start + BLOCK) },
+      { columns: columnsWithoutPin },
+    );
+    // Cards that were read from a door can open it before they have an owner.
+    const due = cards.filter(({ id, number, employeeId, active }) => {
+      if (employeeId !== null || active !== RowState.ON || takenBack.has(id)) return true;
+      log.console("SMART_HANDLER", "SMART_HANDLER_IDENTIFIER_NO_EMPLOYEE_INFO", ` NUMBER: [${number}]`);
+      return false;
+    });
+    const actions = await actionsOf(models, doors, zoneOf, due);
+    if (actions.size === 0) continue;
+    unwrap(await doors.invokeSmartSyncIdentifiers(actions));
+    log.console("PROVIDER_FLOW_FUNC", "IDENTIFIER_INVOKE_OK");
+  }
+}
+
+async function findCards(
+  { DepartmentsHasEmployee, Identifier }: Models,
+  changes: readonly Change[],
+): Promise<number[]> {
+  const subjects = changes.map(({ data }) => data);
+  const members = await DepartmentsHasEmployee.table.findAll(
+    { departmentsId: subjects.flatMap(({ departmentId }) => departmentId ?? []) },
+    { columns: ["employeeId"] },
+  );
+  const people = [...subjects, ...members].flatMap(({ employeeId }) => employeeId ?? []);
+  const owned = await Identifier.table.findAll({ employeeId: people }, { columns: [] });
+  return [
+    ...new Set([...subjects.flatMap(({ identifierId }) => identifierId ?? []), ...owned.map(({ id }) => id)]),
+  ];
+}
+
+async function actionsOf(
+  models: Models,
+  doors: Doors,
+  zoneOf: ZonesOfDoors,
+  cards: readonly IdentifierRecord[],
+): Promise<Map<number, CardAction[]>> {
+  const rightsOf = await readRights(models, zoneOf, cards);
+  const holders = await findHolders(models, doors, cards, rightsOf);
+  const actions = new Map<number, CardAction[]>();
+  for await (const card of unhurried(cards)) {
+    const ruleAt = rightsOf(card);
+    const held = holders.get(card.id) ?? new Set();
+    for (const controllerId of new Set([...zoneOf.keys(), ...held])) {
+      const rule = ruleAt(controllerId);
+      // Where it is unknown there is nothing to clear.
+      if (!rule || (rule === never && !held.has(controllerId))) continue;
+      const idClass = new IdentifierClass(card, rule, { delete: card.employeeId === null });
+      const ofController = actions.get(controllerId);
+      if (ofController) ofController.push({ idClass });
+      else actions.set(controllerId, [{ idClass }]);
+    }
+  }
+  return actions;
+}
+
+/** Which controllers hold each card. What waits for others, and is out of date, is taken back first. */
+async function findHolders(
+  { ControllerAction }: Models,
+  doors: Doors,
+  cards: readonly IdentifierRecord[],
+  rightsOf: (card: IdentifierRecord) => Rights,
+): Promise<Map<number, Set<number>>> {
+  const byId = new Map(cards.map((card) => [card.id, card]));
+  const ids = [...byId.keys()];
+  const holders = unwrap(await doors.findHolders(ids));
+  const waiting = await ControllerAction.table.findAll(
+    { identifierId: ids },
+    { columns: ["identifierId", "controllerId"] },
+  );
+  const outdated = waiting.filter(({ identifierId, controllerId }) => {
+    const card = byId.get(identifierId);
+    return card && rightsOf(card)(controllerId) === never && !holders.get(identifierId)?.has(controllerId);
+  });
+  if (outdated.length === 0) return holders;
+  const taken = await doors.deleteActionOnQueue(outdated);
+  log.outcome("CLEAR_ACTIONS_IN_QUEUE", taken);
+  unwrap(taken);
+  // A controller may have begun to write one of them just before.
+  return unwrap(await doors.findHolders(ids));
+}
+
+async function readRights(
+  { Employee }: Models,
+  zoneOf: ZonesOfDoors,
+  cards: readonly IdentifierRecord[],
+): Promise<(card: IdentifierRecord) => Rights> {
+  const owners = await Employee.pullAllFullInfo(
+    null,
+    cards.flatMap(({ employeeId }) => employeeId ?? []),
+  );
+  const people = owners.status === "ERROR_NOT_FOUND" ? [] : unwrap(owners);
+  const rights = new Map(people.map((owner) => [owner.id, rightsOfOwner(owner, zoneOf)]));
+  const none: Rights = () => never;
+  return ({ active, employeeId }) =>
+    active === RowState.REMOVED || employeeId === null ? none : (rights.get(employeeId) ?? none);
+}
+
+function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors): Rights {
+  const zones = [...new Set(zoneOf.values())];
+  const rules = accessRules(owner, zones, singleReading);
+  const whole = accessRules(owner, zones, wholeReading);
+  return (controllerId) => {
+    const zone = zoneOf.get(controllerId);
+    // A door that has left its zone keeps its cards until all of them are written anew.
+    if (zone === undefined) return undefined;
+    const rule = rules?.get(zone);
+    if (rule && admits(rule))
+      return { accessTypeSource: rule.accessTypeSource, activePeriodMask: rule.activePeriodMask };
+    // The first department says nothing about what the others give.
+    return !rule && admits(whole?.get(zone)) ? undefined : never;
+  };
+}

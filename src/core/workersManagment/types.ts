@@ -1,0 +1,14 @@
+import type { VantelDeviceMangager } from "../deviceManager.ts";
+
+type CardRequests = VantelDeviceMangager["cards"];
+
+/** What the controllers can be asked for. */
+export type Doors = Pick<
+  CardRequests,
+  | "deleteActionOnQueue"
+  | "findHolders"
+  | "invokePushIdentifiersToControllers"
+  | "invokeSmartSyncIdentifiers"
+  | "invokeSmartSyncShcedule"
+  | "repeatPushes"
+>;
