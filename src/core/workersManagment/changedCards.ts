@@ -151,7 +151,7 @@ function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors): Rights {
   const whole = accessRules(owner, zones, wholeReading);
   return (controllerId) => {
     const zone = zoneOf.get(controllerId);
-    // A door that has left its zone keeps its cards until all of them are written anew.
+    // Nobody has rules for a door outside all zones. It keeps what it has.
     if (zone === undefined) return undefined;
     const rule = rules?.get(zone);
     if (rule && admits(rule))

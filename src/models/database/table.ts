@@ -165,6 +165,17 @@ export class Table<C extends Columns> {
     return [...idBlocks(list, 0, Number.POSITIVE_INFINITY)].flat();
   }
 
+  /**
+   * The cells of a column that holds digits alone, in blocks, each behind the id of its row: "7 00A1". Joined by the
+   * database they are read much faster than in rows.
+   */
+  async *digits(column: keyof C & string): AsyncGenerator<string[]> {
+    const text = await this.joined(`CAST("id" AS TEXT) || ' ' || "${column}", ','`);
+    const cells = text ? text.split(",") : [];
+    for (let start = 0; start < cells.length; start += READ_BLOCK)
+      yield cells.slice(start, start + READ_BLOCK);
+  }
+
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
     const [row] = await this.find({ where, order, limit: 1 });
     return row;
@@ -373,18 +384,17 @@ export class Table<C extends Columns> {
     return isIndexed && (await this.read(empty)).length === 0;
   }
 
-  /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
-  private async idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
-    const list = Sequelize.literal(
-      `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
-    );
-    const options = this.within({
-      where,
-      attributes: [[list, "ids"]] as [Utils.Literal, string][],
-      raw: true,
-    });
-    const [found] = (await this.model.findAll(options)) as unknown as { ids: string | null }[];
-    return found?.ids ?? "";
+  private idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+    return this.joined(`CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val}`, where);
+  }
+
+  /** All matching rows in one text: as rows a million of them would hold the event loop for half a second. */
+  private async joined(cells: string, where?: Where<C>): Promise<string> {
+    const attributes: [Utils.Literal, string][] = [[Sequelize.literal(`string_agg(${cells})`), "text"]];
+    const [found] = (await this.model.findAll(this.within({ where, attributes, raw: true }))) as unknown as {
+      text: string | null;
+    }[];
+    return found?.text ?? "";
   }
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {
