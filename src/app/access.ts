@@ -1,7 +1,8 @@
 import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import type { RequestHandler } from "express";
-import { isFireMode, isLockedRoute } from "../core/fireModeLock.ts";
+import { isFireMode, isLockedRoute, lockedByFire } from "../core/fireModeLock.ts";
 import { __ResponseAction } from "../core/global.ts";
+import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
 import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
 import { senderOf } from "./logins.ts";
@@ -55,13 +56,8 @@ function isFromOwnPage({ host, origin, "sec-fetch-site": site }: IncomingHttpHea
 /** In a fire the doors are opened by the system; nobody may command them from a browser. */
 export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {
   if (!isLockedRoute(method, path) || !isFireMode(core.DeviceManager)) return next();
-  const message = __ResponseAction.makeByProps("FIRE_MODE_CONTROL_LOCKED", {
-    module: "APP",
-    subModule: "FIRE_MODE_LOCK",
-    user: user?.login || "-",
-    data: { fireLock: true },
-  });
-  message.updateMessage(`${message.message} REQUEST: [${method} ${path}]`);
+  const log = new ModuleLog("APP", user?.login || "-");
+  const message = log.message("FIRE_MODE_LOCK", lockedByFire(method, path));
   __ResponseAction.systemLog(message);
   next(new HttpRestResponseBySM(message));
 };

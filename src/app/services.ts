@@ -1,5 +1,6 @@
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
 import { BackupSystemClass } from "../core/backupSytemClass.ts";
+import { removeUploads } from "../core/databaseLoad.ts";
 import { DbMaintenanceClass } from "../core/dbMaintenanceClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { FotoVerificationClass } from "../core/foroverificaionClass.ts";
@@ -40,6 +41,7 @@ export const coreSteps: CoreStep[] = [
     if (!SystemLogHandler || !SytemSettings) throw new Error("Backups need the settings and the journal.");
     core.backupSystem = new BackupSystemClass(SytemSettings);
     tell(await core.backupSystem.init(), "BACKUP_INIT_SYSTEM_OK", "BACKUP_INIT_SYSTEM_ERROR");
+    await removeUploads();
     core.dbMaintenance = new DbMaintenanceClass(SytemSettings, SystemLogHandler, core.backupSystem);
     await core.dbMaintenance.init();
   },

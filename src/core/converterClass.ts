@@ -8,7 +8,7 @@ import { Connection } from "./converter/connection.ts";
 import { updateControllerFirmware } from "./converter/firmware/controllerUpdate.ts";
 import { updateFirmware } from "./converter/firmware/converterUpdate.ts";
 import { getConverterFullInfo } from "./converter/information.ts";
-import { keepLineClosed, keepLineOpen } from "./converter/lineUpkeep.ts";
+import { keepLineClosed, keepLineOpen, setControllersOffline } from "./converter/lineUpkeep.ts";
 import { log } from "./converter/log.ts";
 import { ModeCheck } from "./converter/modeCheck.ts";
 import { Polling } from "./converter/polling.ts";
@@ -328,6 +328,8 @@ export class ConvertorClass {
       const connection = new Connection(client, this.silence, () => {
         this.queue.refuseAwaited();
         if (connection.hasAnswered) this.reconnection.lose();
+        // What is asked of them is put off from now on.
+        if (!this.disposed) setControllersOffline(this);
       });
       this.polling = new Polling(this, connection);
     }

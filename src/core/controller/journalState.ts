@@ -1,3 +1,4 @@
+import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { ReadRecords } from "./journalEvents.ts";
 import { JournalStore } from "./journalStore.ts";
@@ -10,7 +11,7 @@ export class JournalState {
   /** We were away, and the controller may have filled its whole ring meanwhile. */
   wasAway = true;
   /** All records are new, although the next one comes from where we have stopped. */
-  isLapped = false;
+  isLapped: boolean;
   /** Until the journal is read to its end, records can come that are stored already. */
   isDoubtful = false;
   /** What was looked through for fires, and waits for its cards to be found out. */
@@ -28,6 +29,7 @@ export class JournalState {
   ) {
     this.store = new JournalStore(controller);
     this.toldPointer = controller.info.readEventPointer;
+    this.isLapped = this.toldPointer === WHOLE_JOURNAL;
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */

@@ -2,13 +2,14 @@ import type { DepartmentRecord } from "../../../models/departments.ts";
 import type { DetailedEmployee } from "../../../models/employee.ts";
 import type { EmployeesLockModeRow } from "../../../models/employeesLockMode.ts";
 import { models } from "../../../models/index.ts";
-import { type BasicResponse, unwrap } from "../../../utils/response.ts";
+import { found, unwrap } from "../../../utils/response.ts";
 import { unhurried } from "../../../utils/unhurried.ts";
 import { EventType } from "../../vantel_event_info.ts";
+import type { Period } from "../calendar.ts";
 import { RATE_TYPE } from "../generalType.ts";
 import { createDayKey, MILLISECONDS_IN_DAY } from "../helpers.ts";
 import type { LockDay, Pass } from "../types.ts";
-import { lockDaysOf } from "./days.ts";
+import { lockDaysOf } from "./lockDays.ts";
 import type { TimesheetRequest } from "./request.ts";
 import type { Worker } from "./shifts.ts";
 import { workZonesOf } from "./workZones.ts";
@@ -97,7 +98,7 @@ async function readAllPasses(people: readonly Person[], request: TimesheetReques
 async function eachPass(
   people: readonly Person[],
   { sEntitys, sControllers }: TimesheetRequest,
-  { fromDate, toDate }: Pick<TimesheetRequest, "fromDate" | "toDate">,
+  { fromDate, toDate }: Period,
   take: (person: Person, pass: Pass) => void,
 ): Promise<boolean> {
   const byId = new Map(people.map((person) => [person.id as number | null, person]));
@@ -119,9 +120,4 @@ function add(passes: PassesByDay, pass: Pass): void {
   const others = passes.get(day);
   if (others) others.push(pass);
   else passes.set(day, [pass]);
-}
-
-/** Nothing where there is nothing. */
-function found<Data>(read: BasicResponse<Data>): Data | undefined {
-  return read.status === "ERROR_NOT_FOUND" ? undefined : unwrap(read);
 }
