@@ -1,5 +1,5 @@
 import type { Models } from "../../models/registry.ts";
-import type { ChangeSubject, WaitingChange } from "../../models/waitingAccessChange.ts";
+import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { inRounds } from "../../utils/rounds.ts";
 import { Turns } from "../../utils/turns.ts";
@@ -7,15 +7,10 @@ import { setting } from "../settings.ts";
 import { bringCardsToDoors } from "./changedCards.ts";
 import { bringHoursToDoors } from "./changedHours.ts";
 import { log } from "./log.ts";
-import type { Doors } from "./types.ts";
+import type { Change, Doors } from "./types.ts";
 
 /** Changes are gathered for so long. */
 const SMART_CONSOLIDATION_PERIOD_MS = 1000;
-
-export interface Change {
-  event: string;
-  data: ChangeSubject;
-}
 
 /**
  * Carries single changes of cards, rules and hours to the controllers that they concern. A change waits in a table until
