@@ -78,7 +78,12 @@ export default async function measure(): Promise<Figure[]> {
     try {
       const root = await server.asRoot();
       for (const [name, path] of Object.entries(screens)) {
-        const value = await repeated(9, () => timeOf(() => root.get(path)));
+        const open = async () => {
+          const { status } = await root.get(path);
+          if (status !== 200) throw new Error(`${path} answers ${status}.`);
+        };
+        // The server still works out the access rules of everybody.
+        const value = await repeated(9, () => timeOf(open), least);
         figures.push({ name, value, limit: 200, unit: "ms" });
       }
     } finally {

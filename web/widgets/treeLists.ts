@@ -26,7 +26,7 @@ export function createTreeOption(
     option.value = String(record.id);
     option.textContent = indent + trunc(name, NAME_LENGTH);
     option.dataset.fullText = indent + name;
-    if (withPeriods) option.dataset.periods = JSON.stringify(record.periods);
+    if (withPeriods) option.dataset.periods = JSON.stringify(record.periods ?? []);
     if (withSchedule) {
       const { schedule, isFlexitime } = record;
       option.dataset.schedule = JSON.stringify({ isNightShift: schedule?.isNightShift, isFlexitime });

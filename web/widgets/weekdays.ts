@@ -5,7 +5,12 @@
 
 /** One bit for each day, the lowest for Monday. */
 export function daysOf(period: Element): number {
-  return dayBoxes(period).reduce((days, box, place) => days | (Number(box.checked) << place), 0);
+  return bitsOf(dayBoxes(period));
+}
+
+/** The first box gives the lowest bit. */
+export function bitsOf(boxes: Iterable<HTMLInputElement>): number {
+  return Array.from(boxes).reduce((bits, box, place) => bits | (Number(box.checked) << place), 0);
 }
 
 export function showDays(period: Element, days: number, isActive: boolean): void {

@@ -1,4 +1,4 @@
-import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, found, isOk, ok } from "../../utils/response.ts";
 import { Banks } from "./banks.ts";
 import type { ControllerSyncProccess } from "./fullWriteStages.ts";
 import { log } from "./log.ts";
@@ -84,8 +84,7 @@ export async function readZoneHours({
   props,
   services,
 }: Controller): Promise<readonly ZonePeriod[] | undefined> {
-  const read = await services.models.Controller.getTimePeriods(props.id);
-  return read.status === "ERROR_NOT_FOUND" ? undefined : unwrap(read);
+  return found(await services.models.Controller.getTimePeriods(props.id));
 }
 
 /** Writes the hours of a zone in their order: the mask of a card counts them so. Those that are there stay. */

@@ -263,6 +263,22 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(heard);
     });
 
+    test("at the end of a long journal is heard before the rest is read, and once", async () => {
+      record(...Array.from({ length: 400 }, () => "0C 0000 at 00"), "26 0303 at 11");
+      let heardAfter = 0;
+      const before = site.requests.length;
+      controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", () => {
+        heardAfter = site.requests.length - before;
+      });
+      await read();
+      expect(heardAfter).toBeLessThan(7);
+      expect([controller.fireState, alarms, await journal()]).toMatchObject([
+        1,
+        { length: 1 },
+        { length: 401 },
+      ]);
+    });
+
     test("from before the controller was switched on raises no alarm, however often it is read", async () => {
       await read();
       record("26 0303 at 11");

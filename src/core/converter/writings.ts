@@ -68,12 +68,15 @@ const writings: readonly Writing[] = [
   },
 ];
 
-/** The controllers that have something to be written now: first those that cards are to be taken out of. */
+/**
+ * The controllers that have something to be written now: first those that cards are to be taken out of, and last the one
+ * that gets all its cards.
+ */
 export function controllersToWrite(converter: ConvertorClass, last: Controller | undefined): Controller[] {
   const waiting = [...converter.controllersManager.listMap.values()].filter((one) => findDue(converter, one));
   const next = last ? waiting.indexOf(last) + 1 : 0;
   const inTurn = [...waiting.slice(next), ...waiting.slice(0, next)];
-  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn])];
+  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn.filter(isIdle), ...inTurn])];
 }
 
 /** Carries out the writings of a controller, one after another, for as long as the line is lent. */

@@ -1,6 +1,7 @@
 import { Op } from "sequelize";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { unhurried } from "../../utils/unhurried.ts";
 import { allowedConditions, type RequestedCondition } from "../database/conditions.ts";
 import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "../database/model.ts";
 import { reduceModelResponse } from "../database/reduceModelResponse.ts";
@@ -105,8 +106,11 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     const isFound = displayedNumberSearch(text);
     if (!isFound) return [];
     const ids: number[] = [];
-    for await (const rows of this.table.blocks({}, { columns: ["number"] }))
-      for (const { id, number } of rows) if (isFound(number)) ids.push(id);
+    for await (const cells of unhurried(this.table.digits("number")))
+      for (const cell of cells) {
+        const [id, number = ""] = cell.split(" ");
+        if (isFound(number)) ids.push(Number(id));
+      }
     return ids;
   }
 
