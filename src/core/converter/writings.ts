@@ -91,15 +91,13 @@ export async function write(converter: ConvertorClass, controller: Controller, t
 }
 
 function findDue(converter: ConvertorClass, controller: Controller): Writing | undefined {
-  const { props, runs, status, writingFailedAt } = controller;
+  const { props, runs, status } = controller;
   if (status !== "ONLINE" || !props.inSystem || getCardsCapacity(controller) === 0) return undefined;
   // In a fire it stands still.
   if (converter.checkFireLock(controller)) return undefined;
-  if (writingFailedAt !== undefined && !timeDiff(Date.now(), writingFailedAt, REPAIR_TIME_MS))
-    return undefined;
   return (
     writings.find(({ run }) => runs.isUnderWay(run)) ??
-    writings.find(({ isDue }) => isDue(controller, converter))
+    writings.find(({ isDue, run }) => isDue(controller, converter) && !isResting(controller, run))
   );
 }
 
@@ -109,6 +107,11 @@ async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse
   // An operator can ask again for what has failed.
   if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
   return result;
+}
+
+function isResting({ writingFailures }: Controller, run: Run): boolean {
+  const failedAt = writingFailures.get(run);
+  return failedAt !== undefined && !timeDiff(Date.now(), failedAt, REPAIR_TIME_MS);
 }
 
 /** While all cards of a controller are being written, nothing but removals gets in between. */
@@ -138,7 +141,7 @@ function settle(controller: Controller, { done, run }: Writing, result: BasicRes
     if (done) log.console(SUB_MODULE, done, ` ${serial}`);
     return;
   }
-  controller.writingFailedAt = Date.now();
+  controller.writingFailures.set(run, Date.now());
   if (failures.isNews(`${serial} ${run.name}`, String(result)))
     log.reportFault(SUB_MODULE, `${serial} ${result}`);
 }
