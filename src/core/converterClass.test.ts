@@ -277,8 +277,8 @@ onBothEngines((database) => {
     site.offline();
     await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
     expect(await openDoor(4682, "in")).toMatchObject({ message: "Conveter in DISCONNECTED" });
-    skip(31_000);
     await waitForStatus("OFFLINE");
+    skip(31_000);
 
     await site.online();
     skip(31_000);
@@ -354,7 +354,8 @@ onBothEngines((database) => {
     expect(await waiting).toMatchObject({ message: "Conveter in disactive mode" });
     finish();
     await waitForStatus("OFFLINE");
-    expect(converter).toMatchObject({ status: "DISACTIVE", client: { connState: "DISCONNECTED" } });
+    const off = { status: "DISACTIVE", client: { connState: "DISCONNECTED" } };
+    await waitUntil(() => expect(converter).toMatchObject(off));
 
     await converter.setState("active");
     skip(4000);

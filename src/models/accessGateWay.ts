@@ -2,7 +2,7 @@ import { Op } from "sequelize";
 import { EventType } from "../core/vantel_event_info.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
-import { journalRows } from "./accessGateWay/journalRows.ts";
+import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -47,6 +47,7 @@ const columns = {
 };
 
 export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
+export type { PassagesReport } from "./accessGateWay/passagesReport.ts";
 
 type Columns = typeof columns;
 export type AccessGateWayEventRow = Row<Columns>;
@@ -185,6 +186,13 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** All of the events journal that the filter leaves, the newest first. It is read as it is taken. */
+  async *journal(filter: JournalFilter): AsyncGenerator<AccessJournalRow> {
+    const where = { displayFlag: true, ...filtered(filter) };
+    for await (const records of this.table.sortedBlocks({ where, order: [["time", "DESC"]] }))
+      yield* await journalRows(this.models, records);
+  }
+
   eventsCount(): Promise<BasicResponse<{ recordsTotal: number; data: null }>> {
     return attempt(async () => {
       return ok("Controllers events get ok", { recordsTotal: await this.table.count(), data: null });
@@ -210,6 +218,14 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
         ...Array.from(passPoints.values(), ({ controllerId }) => controllerId),
       ]);
       return ok("Passages report get ok", zonePassages(groups, { zones, passPoints, controllers }));
+    });
+  }
+
+  /** How often something happened in each zone during a period, in which both ends are included. */
+  countByZone(from: number, to: number, types: readonly number[]) {
+    return attempt(async () => {
+      const where = { time: { [Op.between]: [from, to] }, type: [...types] };
+      return ok("Zones are counted", await this.table.groups(["entityId", "type", "direction"], where));
     });
   }
 

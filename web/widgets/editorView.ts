@@ -3,8 +3,8 @@ import type { Opening } from "../runtime/dialogs.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 
 /**
- * The list of a page and the editor that takes its place: boxes with `data-view`, "list" or "editor". What an opening
- * has asked for counts until the next one, or until it is left.
+ * The list of a page and what takes its place, such as an editor: boxes that name their view in `data-view`. What an
+ * opening has asked for counts until the next one, or until it is left.
  */
 export class EditorView {
   readonly #openings = new LatestAnswer();
@@ -16,9 +16,9 @@ export class EditorView {
     return { isOpen: this.#openings.open(), close: this.close };
   }
 
-  /** Once everything is there that the editor shows. */
-  show(): void {
-    showView("editor");
+  /** Once everything is there that the view shows. */
+  show(view = "editor"): void {
+    showView(view);
   }
 
   close = (): void => {

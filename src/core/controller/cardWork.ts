@@ -18,8 +18,6 @@ export function removalOf(id: number): Card {
 /** One changed card. The latest of a card replaces what waits for it at that controller. */
 export interface CardAction {
   idClass: Card;
-  /** Of the change that led to it. */
-  eventId?: number;
 }
 
 /**

@@ -130,27 +130,33 @@ export class Table<C extends Columns> {
     });
   }
 
-  /**
-   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
-   * come in blocks, too, so that the event loop goes on in between.
-   */
   async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
+    const found: Pick<Row<C>, Name | "id">[] = [];
+    for await (const rows of this.sortedBlocks(page)) found.push(...rows);
+    return found;
+  }
+
+  /**
+   * The same in blocks, so that the event loop goes on in between. Every order ends with the id: without it pages
+   * overlap as soon as rows are changed.
+   */
+  async *sortedBlocks<Name extends keyof C = keyof C>(
+    page: Page<C, Name>,
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
     const attributes = columns && ["id", ...(columns as readonly string[])];
     const order = Sequelize.literal(await this.orderOf(page));
     const block = Math.min(limit, READ_BLOCK);
     const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
-    if (first.length < block || block === limit) return first;
-    const sorted: Pick<Row<C>, Name | "id">[] = [];
+    if (first.length < block || block === limit) {
+      yield first;
+      return;
+    }
     for (const ids of idBlocks(await this.idList(where, order), offset, offset + limit)) {
       const rows = await this.read<Name>({ where: { id: ids }, attributes });
       const byId = new Map(rows.map((row) => [row.id as unknown, row]));
-      for (const id of ids) {
-        const row = byId.get(id);
-        if (row) sorted.push(row);
-      }
+      yield ids.flatMap((id) => byId.get(id) ?? []);
     }
-    return sorted;
   }
 
   /** The ids of all matching rows. */
