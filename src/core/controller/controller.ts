@@ -113,7 +113,7 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
-  /** What an operator has asked for. It waits for a run that goes on. */
+  /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
   maintenance: Run | undefined;
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
