@@ -30,6 +30,7 @@ export { invokeSyncIdentifiers } from "./controller/fullWriteRequest.ts";
 export type { ControllerSyncProccess } from "./controller/fullWriteStages.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { smartSyncScheduleThread } from "./controller/hours.ts";
+export { type ImportOptions, importAllData } from "./controller/importData.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
@@ -44,7 +45,6 @@ export {
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
 export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
-export * from "./controller/synchronisation.ts";
 export type {
   Bus,
   ControllerInfo,

@@ -1,9 +1,11 @@
 import { mkdirSync } from "node:fs";
 import { type FileHandle, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import type { Models } from "../models/registry.ts";
 import { createDatedFile } from "../utils/datedFile.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
+import { unhurried } from "../utils/unhurried.ts";
 import { modelOf, tablesFor } from "./exchange/tables.ts";
 import { Refusal } from "./outcome.ts";
 
@@ -36,9 +38,14 @@ async function writeTables(models: Models, reader: { isAdmin: boolean }, file: F
     await write(`${separator}"${name}":[`);
     let isFirst = true;
     for await (const rows of modelOf(models, name).exportInBlocks()) {
-      const list = JSON.stringify(rows).slice(1, -1);
-      await write(isFirst ? list : `,${list}`);
-      isFirst = false;
+      // To read them has held the event loop already.
+      await nextRound();
+      let list = "";
+      for await (const row of unhurried(rows)) {
+        list += isFirst ? JSON.stringify(row) : `,${JSON.stringify(row)}`;
+        isFirst = false;
+      }
+      await write(list);
     }
     await write("]");
     separator = ",";

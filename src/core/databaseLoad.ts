@@ -70,32 +70,43 @@ async function replace(
   replacement: TableReplacement,
   log: ModuleLog,
 ): Promise<BasicResponse> {
-  const origin = { mode: "MANUAL", user: log.user } as const;
   let reload: Promise<unknown> | undefined;
   await core.AccessGateWay?.stop();
   try {
     return await models.connection.replace(
-      () => replacement.run(origin),
+      () => replacement.run(originOf(log)),
       () => {
         models.User.forgetSenders();
         core.WorkersMangement?.invokeBuild();
+        core.RewriteIdentifier?.beginAnew();
         reload = Promise.resolve(core.DeviceManager?.reloadConverters());
       },
     );
   } finally {
-    newBeginning = beginAnew(core, log, reload).then(() => {
-      if (reload && replacement.concernsDoors) core.WorkersMangement?.syncIdentifiers(origin);
-    });
+    newBeginning = beginAnew(core, log, reload, replacement.concernsDoors).catch((error) =>
+      log.reportFault(SUB_MODULE, error),
+    );
   }
 }
 
-/** The gateway comes last: until then the old controllers could still tell it something. */
-async function beginAnew(core: Core, log: ModuleLog, reload: Promise<unknown> | undefined): Promise<void> {
+/** Without a reload the old tables have stayed. */
+async function beginAnew(
+  { AccessGateWay, WorkersMangement }: Core,
+  log: ModuleLog,
+  reload: Promise<unknown> | undefined,
+  concernsDoors: boolean,
+): Promise<void> {
   await reload?.catch((error) => log.fault(SUB_MODULE, `Converters reload after import failed: ${error}`));
-  await core.AccessGateWay?.init();
+  // Until now the old controllers could have told it something.
+  await AccessGateWay?.init();
+  if (reload && concernsDoors) WorkersMangement?.syncIdentifiers(originOf(log));
 }
 
-/** Afterwards the converters would begin anew, which takes their doors out of an evacuation, and new firmware from them. */
+function originOf({ user }: ModuleLog) {
+  return { mode: "MANUAL", user } as const;
+}
+
+/** The new beginning would take doors out of an evacuation, and cut off the firmware that a converter is getting. */
 function giveWay({ DeviceManager }: Core): void {
   if (isFireMode(DeviceManager)) throw new Refusal(lockedByFire("POST", "/import"));
   for (const converter of DeviceManager?.converter.workList.values() ?? []) {

@@ -41,6 +41,11 @@ export class RewriteIdentifierClass {
     };
   }
 
+  /** The lock periods in the tables are others now. */
+  beginAnew(): void {
+    this.returning.clear();
+  }
+
   async takeOut(): Promise<void> {
     const { ControllerMemory, EmployeesLockMode } = this.models;
     const now = Date.now();

@@ -113,10 +113,10 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
-  /** What an operator has asked for. It waits for a run that goes on. */
+  /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
   maintenance: Run | undefined;
-  /** Of anything that was to be written. */
-  writingFailedAt: number | undefined;
+  /** When each kind of writing failed last. */
+  readonly writingFailures = new Map<Run, number>();
 
   private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
@@ -222,14 +222,6 @@ export class Controller {
     log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
     // One that goes on sees to it when it ends.
     if (this.pendingIdentifiersSync && !this.invokeIdentifiersFlag) invokeSyncIdentifiers(this);
-  }
-
-  /** A write has begun. A controller that is online stays so: its work shows in the busy mark. */
-  setSyncState(): void {
-    if (this.status === ControllerConnSt.ONLINE) return;
-    this.answered(ControllerConnSt.SYNCING);
-    log.console("SET_SYNC_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_SYNC_STATE", "SYNC_STATE_ACTIVE", this.serial);
   }
 
   setDisactiverState(): void {

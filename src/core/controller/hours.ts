@@ -47,9 +47,11 @@ export async function smartSyncScheduleThread(controller: Controller, bus: Bus):
     const periods = waiting ?? (await readZoneHours(controller));
     const written = periods ? await writePeriodToController(controller, bus, periods) : ok("No hours");
     // What no controller can take would wait for ever.
-    if (!isOk(written) && written.status !== "ERROR_INVALID_PARAMETER") return written;
+    if (written.status === "ERROR_INVALID_PARAMETER")
+      log.fault("SYNC_SCHEDULE_THREAD", `${serial} ${written}`);
+    else if (!isOk(written)) return written;
     scheduleSmart.clear(waiting);
-    return isOk(written) ? ok("Sync shcedule succssfully.") : written;
+    return ok("Sync shcedule succssfully.");
   });
   log.console("SYNC_SCHEDULE_THREAD", "SMART_SYNC_PERIODS_END_INFO", serial);
   controller.endBusy(busy);

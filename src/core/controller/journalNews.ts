@@ -1,7 +1,9 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { nowText } from "../helpers.ts";
 import {
+  countRecords,
   EVENT_SIZE,
+  type EventReadPlan,
   isSameEvent,
   normalizeEventReadPointer,
   planEventReadSegments,
@@ -65,16 +67,14 @@ export async function readNewEvents(
   }
   journal.next = startOf(controller, pointers);
   journal.isDoubtful ||= journal.isLapped || isJump(journal.next, end, area);
-  const plan = () =>
-    journal.isLapped ? planFullEventRing(end, area) : planEventReadSegments(journal.next, end, area);
-  const left = () => plan().segments.reduce((sum, { from, to }) => sum + to - from, 0) / EVENT_SIZE;
+  const left = () => countRecords(planNews(controller, end));
   if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
   const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
   try {
     await prepareRead(controller, bus);
     while (left() > 0) {
       if (left() > SHORT_EVENT_READ_CELLS) await glanceAtNewest(controller, bus);
-      const read = await controllerReadEvents(controller, bus, plan());
+      const read = await controllerReadEvents(controller, bus, planNews(controller, end));
       if (!isOk(read)) return giveUp(controller, read);
       // The line was lost on the way: these may be records of different rounds.
       if (journal.wasAway) return false;
@@ -87,6 +87,13 @@ export async function readNewEvents(
   } finally {
     controller.endBusy(busy);
   }
+}
+
+/** What is to be read up to a write pointer. */
+export function planNews(controller: Controller, end: number): EventReadPlan {
+  const { isLapped, next } = controller.journal;
+  const area = ringSize(controller);
+  return isLapped ? planFullEventRing(end, area) : planEventReadSegments(next, end, area);
 }
 
 function take(controller: Controller, read: ReadEvents): void {

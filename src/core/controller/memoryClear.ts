@@ -3,6 +3,7 @@ import { unlessSilent } from "./banks.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
+import { countMissing } from "./journalImport.ts";
 import { ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import type { Run } from "./longRun.ts";
@@ -57,13 +58,9 @@ export function clearMemoryKeepSettings(): Run {
   };
 }
 
-/** What the controller has written and our tables don't have yet would be lost. Its journal is read between our visits. */
+/** What the controller has written and our tables don't have yet would be lost. */
 async function expectJournalHome(controller: Controller, bus: Bus): Promise<void> {
-  const { info, journal, props } = controller;
-  await journal.store.work;
-  const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, bus.header, bus.line);
-  const { writeEventPointer } = unwrap(unlessSilent(controller, read));
-  if (writeEventPointer !== info.writeEventPointer || journal.unprepared.length > 0)
+  if ((await countMissing(controller, bus)) > 0)
     throw failure("ERROR_NOT_READY", "The journal has to be read first");
 }
 

@@ -88,9 +88,7 @@ export class OperatorCommands {
     if (!isClear && !options.cards && !options.events)
       return failure("ERROR_INVALID_PARAMETER", "Nothing to read: cards and events are disabled");
 
-    controller.maintenance = isClear
-      ? clearMemoryKeepSettings()
-      : (one, bus) => importAllData(one, bus, options);
+    controller.maintenance = isClear ? clearMemoryKeepSettings() : importAllData(options);
     return ok(`${name} maintenance [${operation}] queued`, { controllerId, operation });
   }
 

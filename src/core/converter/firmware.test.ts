@@ -1,11 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Site, type SiteOptions, startSite } from "../../../simulator/index.ts";
 import { emptyDatabase } from "../../../test/support/database.ts";
+import { controllerOf, driveSite } from "../../../test/support/devices.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";
-import { AccessGateWayClass } from "../accessGatewayClass.ts";
-import { ConvertorClass, firmwareGlobal, type LineRecord } from "../converterClass.ts";
-import { ControllerTypeNum } from "../vantelTypes.ts";
+import { type ConvertorClass, firmwareGlobal } from "../converterClass.ts";
 
 vi.hoisted(() => {
   process.env.CONVERTER_POLLING_INERVAL = "10";
@@ -45,36 +44,15 @@ afterEach(async () => {
 
 async function drive(options: SiteOptions = {}, isSerial = false): Promise<void> {
   site = await startSite(options);
-  const place = isSerial
-    ? ({ type: "SERIAL", address: await site.openSerial(), port: 230_400 } as const)
-    : ({ type: "TCP", address: "127.0.0.1", port: site.port } as const);
-  const line: LineRecord = { num: 1, client: "0.0.0.0", ...place };
-  const { address, port, type: connType } = place;
-  const row = await models.Converter.table.insert({ address, port, connType, state: "ACTIVE" });
-  for (const one of site.controllers)
-    await models.Controller.add(
-      { idOnBus: one.address, serial: one.serial, type: ControllerTypeNum[one.type] },
-      row.id,
-    );
-  const accessGate = new AccessGateWayClass(models);
-  accessGate.isReady = true;
-  converter = new ConvertorClass({ models, accessGate }, line);
-  converter.initConverter({ ...row, inSystem: true });
-  await waitUntil(() => {
-    const controllers = [...converter.controllersManager.listMap.values()];
-    expect(controllers.map(({ status }) => status)).toEqual(site.controllers.map(() => "ONLINE"));
-  });
+  const serial = isSerial && ({ type: "SERIAL", address: await site.openSerial(), port: 230_400 } as const);
+  converter = await driveSite(models, site, serial || undefined);
 }
 
 const waitUntil = (check: () => void, timeout = 20_000) => vi.waitFor(check, { timeout, interval: 10 });
 const loadController = (serial: number, file = site.controller(serial).rom(FILE_SIZE), name = "new.rom") =>
   converter.updateControllerFirmware(idOf(serial), file, name);
 
-function idOf(serial: number): number {
-  const controllers = [...converter.controllersManager.listMap.values()];
-  return controllers.find(({ props }) => Number(props.serial) === serial)?.props.id ?? 0;
-}
-
+const idOf = (serial: number) => controllerOf(converter, serial).props.id;
 const isEvacuated = (address: number) =>
   site
     .controller(address)
@@ -115,13 +93,13 @@ test("a controller gets new firmware, while the converter's line stays open", as
   const door = site.controller(4682);
   const file = door.rom(FILE_SIZE);
   const updating = loadController(4682, file);
-  const controller = converter.controllersManager.listMap.get(idOf(4682));
-  expect(controller?.busy).toMatchObject({ operation: "FIRMWARE", total: 100 });
+  const controller = controllerOf(converter, 4682);
+  expect(controller.busy).toMatchObject({ operation: "FIRMWARE", total: 100 });
   expect(await updating).toMatchObject({ status: "OK", data: "4682" });
   expect(door.firmware.received.equals(file.subarray(24))).toBe(true);
   expect(controller).toMatchObject({ busy: null });
   expect(converter.client).toBe(client);
-  expect(controller?.info.firmwareVersion).toBe("3.8");
+  expect(controller.info.firmwareVersion).toBe("3.8");
   expect(site.complaints).toEqual([]);
 
   const refused = loadController(4682);

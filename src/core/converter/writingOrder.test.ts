@@ -23,6 +23,7 @@ function controllerWith(ready: (Store | "removals")[], fields: object): Controll
     info: cells,
     services,
     runs: { isUnderWay: () => false },
+    writingFailures: new Map(),
     resources: Object.fromEntries(stores.map((name) => [name, store(name)])),
     clearFlags: { isHaveToReset: () => false },
     ...fields,

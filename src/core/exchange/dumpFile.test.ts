@@ -65,5 +65,5 @@ test.for([
 test("refuses texts in another encoding", async () => {
   const windows1251 = Buffer.from([0xc0, 0xed, 0xed, 0xe0]);
   const content = [Buffer.from('{"User":[{"name":"'), windows1251, Buffer.from('"}]}')];
-  await expect(open(Buffer.concat(content))).rejects.toThrow("utf-8");
+  await expect(open(Buffer.concat(content))).rejects.toThrow("UTF-8");
 });

@@ -1,11 +1,13 @@
+import { isUtf8 } from "node:buffer";
 import { createReadStream } from "node:fs";
 
 /** Bytes that are read, and become rows, at once: that holds the event loop for a few milliseconds. */
-const PORTION = 128 * 1024;
+const PORTION = 64 * 1024;
 
 /** In a dump all but the lists is short, and so is each row. */
 const LONGEST_TEXT = 16 * 1024 * 1024;
 
+const BYTE_ORDER_MARK = Buffer.from("\uFEFF");
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD, LIST_END, RECORD_END] = Buffer.from('"\\,[{]}');
 
 export type DumpedRow = Record<string, unknown>;
@@ -23,7 +25,8 @@ export class DumpFile {
   /** Reads the file once to see that it is whole. JSON of another kind than a record is no dump. */
   static async open(path: string): Promise<DumpFile | undefined> {
     const { frame, lists } = await survey(path);
-    const content = parse(frame);
+    const hasMark = frame.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK);
+    const content = parse(frame.subarray(hasMark ? BYTE_ORDER_MARK.length : 0));
     if (typeof content !== "object" || content === null || Array.isArray(content)) return undefined;
     const named = Object.entries(content).flatMap(([name, value]): [string, FoundList][] => {
       const list = Array.isArray(value) && lists[value[0]];
@@ -148,9 +151,9 @@ class Nesting {
 
 /** What isn't JSON is never quoted: it may be a password hash. */
 function parse(bytes: Buffer): unknown {
-  const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  if (!isUtf8(bytes)) throw new Error("The file is not encoded in UTF-8.");
   try {
-    return JSON.parse(text);
+    return JSON.parse(bytes.toString());
   } catch {
     throw noJson();
   }
