@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import { type Site, startSite } from "../simulator/index.ts";
+import { startSite } from "../simulator/index.ts";
 import type { Models } from "../src/models/registry.ts";
-import { controllersOfBus } from "./buses/controllers.ts";
+import { controllersOfBus, isEvacuated } from "./buses/controllers.ts";
 import { type Figure, median } from "./figure.ts";
 
 // What a new installation has. The driver reads it when it is loaded.
@@ -132,11 +132,6 @@ async function measureBadges(models: Models): Promise<Figure[]> {
     },
     { name: "requests on their bus", value: frames, limit: 17, unit: "a second" },
   ];
-}
-
-/** By a command or a byte of its memory, or by an open door. */
-function isEvacuated(controller: Site["controllers"][number]): boolean {
-  return controller.events().some(({ raw }) => raw.startsWith("260901") || raw.startsWith("09"));
 }
 
 /** The first load reads the cards that wait to be written; one after a reconnect doesn't. */

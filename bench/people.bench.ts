@@ -1,9 +1,12 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { readWorkers, readZones } from "../src/core/workersManagment/accessMaps.ts";
 import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
+import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
+import { holdOfAccessMap } from "./support/accessMap.ts";
 import { fillSite } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -17,6 +20,7 @@ const atTheDoor: Record<string, Task> = {
 };
 const everybody: Record<string, Task> = {
   "everybody with cards and rules": ({ Employee }) => Employee.pullAllFullInfo(),
+  "everybody's access to every zone": async (models) => readWorkers(models, await readZones(models)),
   "everybody for an export": ({ Employee }) => Employee.readData(),
 };
 const searches: Record<string, Task> = {
@@ -26,11 +30,19 @@ const searches: Record<string, Task> = {
     Employee.readAssigneeAndUnassigneeEmps({ ...page, depId: 1, isIncludeDep: false }),
 };
 
+const searched = "start=0&length=10&search[value]=1&order[0][column]=0&order[0][dir]=desc&columns[0][data]=";
+const screens: Record<string, string> = {
+  "a page of people over HTTP": `/employees/employees?${searched}fullName`,
+  "a page of cards over HTTP": `/identifiers/filter/identifiers-with-owner?${searched}employeeFullName`,
+};
+
 /** The access rules are made from everybody, and operators look for one among them. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const open = async (people: number) => {
-    const models = await openModels({ dialect: "sqlite", storage: join(folder, `${people}.sqlite`) });
+    const storage = join(folder, String(people), "database.sqlite");
+    mkdirSync(dirname(storage));
+    const models = await openModels({ dialect: "sqlite", storage });
     await fillSite(models, people);
     return models;
   };
@@ -62,6 +74,23 @@ export default async function measure(): Promise<Figure[]> {
         limit: 200,
         unit: "ms",
       });
+    const server = await TestServer.start({ engine: many.connection.engine });
+    try {
+      const root = await server.asRoot();
+      for (const [name, path] of Object.entries(screens)) {
+        const open = async () => {
+          const { status } = await root.get(path);
+          if (status !== 200) throw new Error(`${path} answers ${status}.`);
+        };
+        // The server still works out the access rules of everybody.
+        const value = await repeated(9, () => timeOf(open), least);
+        figures.push({ name, value, limit: 200, unit: "ms" });
+      }
+    } finally {
+      await server.remove();
+    }
+    const held = await holdOfAccessMap(10_000);
+    figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
     return figures;
   } finally {
     await few.connection.close();

@@ -2,6 +2,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { AccessGateWayClass } from "../src/core/accessGatewayClass.ts";
+import type { Core } from "../src/core/registry.ts";
 import { models } from "../src/models/index.ts";
 import { serveApi } from "./support/api.ts";
 import { dialects } from "./support/database.ts";
@@ -25,13 +26,14 @@ const photos = () => readdirSync(join(dataDirectory, "uploads/employees-avatar")
 /* What personnel staff and guards do with people and cards. */
 describe.each(dialects)("%s", (dialect) => {
   const AccessGateWay = new AccessGateWayClass(models);
+  const core: Core = { AccessGateWay };
   let api: Awaited<ReturnType<typeof serveApi>>;
   let office: number;
   let yard: number;
   let heard: ReturnType<typeof listenTo>;
 
   beforeAll(async () => {
-    api = await serveApi({ AccessGateWay }, dialect);
+    api = await serveApi(core, dialect);
     heard = listenTo(models.Parameter);
     return api.close;
   });
@@ -227,5 +229,207 @@ describe.each(dialects)("%s", (dialect) => {
       messageCode: "EMPLOYEE_RESTORE_OK",
     });
     expect(await ask("GET", `/worker/${id}`)).toMatchObject({ data: { state: 1, identifiers: [] } });
+  });
+
+  const table = (column: string, key: "data" | "name" = "data", search = "") =>
+    `draw=3&start=0&length=10&search[value]=${search}&order[0][column]=0&order[0][dir]=desc&columns[0][${key}]=${column}`;
+
+  /** What a card went through, the newest first, each with the person it names. */
+  async function historyOf(card: number) {
+    const { data } = await ask<{
+      data: { codeEvent: string; user: string; employee: { fullName: string } }[];
+    }>("GET", `/identifier/history/${card}?${table("time")}`);
+    return data.data.map(({ codeEvent, employee }) => [codeEvent, employee.fullName]);
+  }
+
+  test("a guest card goes to a visitor and comes back", async () => {
+    const now = Date.now();
+    const added = await ask<{ id: number }>("POST", "/identifier/guest", {
+      number: "A1",
+      identifierTypeId: "2",
+    });
+    const card = added.data.id;
+    expect(added.data).toMatchObject({ number: "0000000000A1", active: 0, isGuest: true, employeeId: null });
+    const terms = { validFrom: now - HOUR, validTo: now + HOUR, isActiveInTheZone: 1 };
+    const visitor = {
+      argument: "add-guest",
+      fullName: "Carl Guest",
+      documentNumber: "AB 1",
+      idDepartment: office,
+    };
+    const lend = (body: object) => ask("POST", "/guest", { ...terms, identifier: card, ...body });
+    expect(await lend({ ...visitor, validFrom: 0 })).toMatchObject({ messageCode: "NO_ARGUMENTS_ERROR" });
+    expect(await lend({ ...visitor, identifier: undefined })).toMatchObject({
+      messageCode: "IDENTIFIER_GET_ERROR_NOT_FOUND",
+    });
+    expect(await lend(visitor)).toMatchObject({ status: 200, messageCode: "IDENTIFIER_ADD_TO_GUEST_OK" });
+    const guest = await models.Employee.table.findOne();
+    expect(guest).toMatchObject({ personalNumber: "AB 1", isGuest: true, accessTypeSource: "department" });
+    expect(await cardOf(card)).toMatchObject({ active: 1, employeeId: guest?.id, isActiveInTheZone: true });
+    expect(await lend(visitor)).toMatchObject({ messageCode: "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR" });
+
+    const longer = { ...terms, validTo: now + 2 * HOUR };
+    expect(await ask("PUT", `/identifier/guest/${card}`, longer)).toMatchObject({
+      messageCode: "GUEST_UPDATE_IDENTIFIER_OK",
+    });
+    expect(await cardOf(card)).toMatchObject({ active: 1, employeeId: guest?.id, validTo: now + 2 * HOUR });
+    expect(await ask("DELETE", `/identifier/guest/${card}`)).toMatchObject({
+      messageCode: "GUEST_PICK_UP_IDENTIFIER_OK",
+    });
+    expect(await cardOf(card)).toMatchObject({ active: 0, employeeId: null, isActiveInTheZone: false });
+    await expect
+      .poll(() => historyOf(card))
+      .toEqual([
+        ["GUEST_PICK_UP_IDENTIFIER_OK", "Carl Guest"],
+        ["GUEST_UPDATE_IDENTIFIER_OK", "Carl Guest"],
+        ["IDENTIFIER_ADD_TO_GUEST_OK", "Carl Guest"],
+        ["IDENTIFIER_UPDATE_OK", ""],
+        ["IDENTIFIER_GUEST_ADD_OK", ""],
+      ]);
+
+    const idEmployee = await addPerson();
+    expect(await lend({ argument: "select-guest", idGuest: idEmployee })).toMatchObject({
+      messageCode: "GUEST_ID_NOT_GUEST_ERROR",
+    });
+    const forEmployee = { ...terms, identifier: card, idEmployee };
+    expect(
+      await ask("POST", "/employee/identifier", { ...forEmployee, idEmployee: guest?.id }),
+    ).toMatchObject({
+      messageCode: "EMPLOYEE_ID_NOT_EMPLOYEE_ERROR",
+    });
+    expect(await ask("POST", "/employee/identifier", forEmployee)).toMatchObject({
+      messageCode: "IDENTIFIER_ADD_TO_EMPLOYEE_OK",
+    });
+    const ordinary = { ...forEmployee, identifier: await addCard("B2") };
+    expect(await ask("POST", "/employee/identifier", ordinary)).toMatchObject({
+      messageCode: "IDENTIFIER_NOT_GUEST_ERROR",
+    });
+  });
+
+  test("the life of a card, which a controller may hold to its end", async () => {
+    const [first, second] = [await addPerson(), await addPerson({ fullName: "Boris Zorn" })];
+    const card = await addCard("12ab34", { employeeId: String(first), modeType: "word" });
+    expect(await ask("GET", `/identifier/${card}`)).toMatchObject({
+      data: { number: "00000012AB34", modeType: 5, active: 1, employeeId: first },
+    });
+    expect(await ask("POST", "/identifier", { number: "00000012AB34" })).toMatchObject({
+      ...{ status: 500, messageCode: "INDENTIFIER_ADD_ERROR_ALREADY_EXIST", data: undefined },
+    });
+    const edit = { active: 2, modeType: "3", employeeId: second };
+    expect(await ask("PUT", `/identifier/${card}`, edit)).toMatchObject({
+      messageCode: "IDENTIFIER_UPDATE_OK",
+    });
+    expect(await cardOf(card)).toMatchObject({ active: 0, modeType: 3, employeeId: second });
+    await expect
+      .poll(() => historyOf(card))
+      .toEqual([
+        ["IDENTIFIER_UPDATE_OK", "Boris Zorn"],
+        ["IDENTIFIER_ADD_TO_EMPLOYEE_OK", "Boris Zorn"],
+        ["IDENTIFIER_DELETE_EMPLOYEE_OK", "Anna Berg"],
+        ["IDENTIFIER_ADD_OK", "Anna Berg"],
+      ]);
+
+    for (const [method, path, body, key] of [
+      ["PUT", "/active", { active: "active" }, "NO_ARGUMENTS_ERROR"],
+      ["PUT", "/active", { active: "ACTIVE" }, "IDENTIFIER_STAT_ACTIVE_UPDATE_OK"],
+      ["PUT", "/active", { active: "ACTIVE" }, "IDENTIFIER_STAT_UPDATE_ERROR"],
+      ["PUT", "/active", { active: "DISABLED" }, "IDENTIFIER_STAT_DISABLED_UPDATE_OK"],
+      ["DELETE", "", {}, "IDENTIFIER_DELETE_OK"],
+      ["PUT", "", edit, "IDENTIFIER_UPDATE_ERROR"],
+    ] as const)
+      expect(await ask(method, `/identifier/${card}${path}`, body)).toMatchObject({ messageCode: key });
+    expect(await ask("GET", "/identifiers/free")).toMatchObject({ status: 204 });
+    const restore = `/identifier/restore/${card}`;
+    expect(await ask("PUT", restore, { comment: "" })).toMatchObject({
+      data: { name: "NO_ARGUMENTS_ERROR" },
+    });
+    expect(await ask("PUT", restore, { comment: "Found" })).toMatchObject({ status: 200 });
+    expect(await cardOf(card)).toMatchObject({ active: 0, employeeId: null });
+
+    const end = `/identifier/delete/${card}`;
+    expect(await ask("DELETE", end)).toMatchObject({ messageCode: "IDENTIFIER_DELETE_ERROR" });
+    await ask("DELETE", `/identifier/${card}`);
+    expect(await ask("DELETE", end)).toMatchObject({ messageCode: "IDENTIFIER_DELETE_OK" });
+    expect(await ask("GET", `/identifier/${card}`)).toMatchObject({ status: 404 });
+  });
+
+  test("the tables show people where they are, and cards with their owners", async () => {
+    const card = await addCard("C2448A");
+    const id = await addPerson({ selectedDepartments: [office], identifiers: { exist: [{ id: card }] } });
+    const guest = await addPerson({ fullName: "Carl Guest", isGuest: true });
+    const passage = {
+      employeeId: id,
+      entityId: yard,
+      direction: 1,
+      time: 5,
+      type: 8,
+      number: 1,
+      displayFlag: true,
+    };
+    const record = await models.AccessGateWayEvent.table.insert(passage);
+    AccessGateWay.userMap.set(id, { ...record, exitZone: false });
+    Object.assign(core, { WorkersMangement: { entitiesMap: await models.Entity.table.byId([yard]) } });
+
+    const list = async (path: string) => (await api.root.get(path)).body;
+    expect(await list(`/employees/employees?${table("fullName")}`)).toMatchObject({
+      ...{ draw: "3", recordsTotal: 2, recordsFiltered: 1 },
+      data: [
+        {
+          id,
+          avatarAnddirection: { direction: "OUTSIDE" },
+          location: { entityName: "Yard", entityColor: "#00ff00", time: 5, exitZone: false },
+          departments: ["Office"],
+          identifiersInfo: { qtyIdentifier: 1, qtyActiveIdentifier: 1 },
+        },
+      ],
+    });
+    expect(await list(`/employees/all?${table("fullName", "data", "Guest")}`)).toMatchObject({
+      data: [{ id: guest, location: { direction: "", entityName: "", entityColor: "", time: "" } }],
+    });
+    const nothing = { draw: "3", recordsTotal: 0, recordsFiltered: 0, data: [] };
+    expect(await list(`/employees/removed?${table("fullName")}`)).toEqual(nothing);
+    expect(await api.root.get(`/employees/all?${table("departments")}`)).toMatchObject({
+      status: 500,
+      body: { message: "Wrong incoming data.", messageCode: "ERROR_INVALID_PARAMETER" },
+    });
+
+    expect(await ask("GET", `/employee/movements/${id}?${table("time", "name")}`)).toMatchObject({
+      messageCode: "EMPLOYEE_EVENTS_GET_OK",
+      data: { limit: "10", recordsTotal: 0, recordsFiltered: 1, data: [{ entityName: "Yard" }] },
+    });
+    expect(await ask("GET", `/employee/movements/${guest}?${table("time", "name")}`)).toMatchObject({
+      data: nothing,
+    });
+    const history = `/employee/history/${id}?${table("codeEvent", "data", "ADD_OK")}`;
+    const entries = [{ codeEvent: "EMPLOYEE_DEPARTMENT_ADD_OK" }, { user: "root" }];
+    await expect
+      .poll(() => ask("GET", history))
+      .toMatchObject({ data: { recordsFiltered: 2, data: entries } });
+
+    const cards = `/identifiers/filter/identifiers-with-owner?${table("employeeFullName", "data", "Berg")}`;
+    expect(await list(cards)).toEqual({
+      ...{ recordsTotal: 1, recordsFiltered: 1 },
+      data: [expect.objectContaining({ id: card, employeeFullName: "Anna Berg", modeType: "SHORT" })],
+    });
+    expect(await list(`/identifiers/filter/guests?${table("number")}`)).toEqual(nothing);
+  });
+
+  test("pickers list people by name", async () => {
+    const id = await addPerson({ selectedDepartments: [office] });
+    const guest = await addPerson({ fullName: "Aaron Guest", isGuest: true });
+    const removed = await addPerson({ fullName: "Boris Zorn" });
+    await ask("DELETE", `/worker/${removed}`);
+    for (const [path, expected] of [
+      ["all/short", [guest, id]],
+      ["guests/short", [guest]],
+      ["all/short/department/all", [guest, id, removed]],
+      ["allRemoved/short/department/0", [removed]],
+      ["employeesActive/short/department/0", [id]],
+      [`all/short/department/${office}?includeSubDepartments=true`, [id]],
+      [`guestsActive/short/department/${office}`, undefined],
+    ] as const) {
+      const { data } = await ask<{ id: number }[]>("GET", `/employees/${path}`);
+      expect([path, data?.map((person) => person.id)]).toEqual([path, expected]);
+    }
   });
 });

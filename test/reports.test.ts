@@ -1,4 +1,3 @@
-import ExcelJS from "exceljs";
 import { beforeAll, describe, expect, test } from "vitest";
 import { EventType } from "../src/core/vantel_event_info.ts";
 import { openModels } from "../src/models/database/open.ts";
@@ -7,6 +6,7 @@ import type { TimesheetReport } from "../src/routes/reports/timesheetController.
 import { dialects, emptyDatabase } from "./support/database.ts";
 import { passesOf, timeOfDay } from "./support/passes.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { sheetsOf } from "./support/workbook.ts";
 
 /* From the passes in the database to what an accountant gets. */
 
@@ -162,10 +162,7 @@ describe.each(dialects)("on %s", (dialect) => {
     const { status, headers, body } = await user.get(`${path}?${choices}`);
     expect(status).toBe(200);
     expect(headers.get("content-disposition")).toMatch(/filename=reports-timesheet-[\d-]+\.xlsx/);
-    const { worksheets } = await new ExcelJS.Workbook().xlsx.load(body as never);
-    const rows = (sheet: ExcelJS.Worksheet) =>
-      (sheet.getSheetValues() as unknown[][]).slice(1).map((row) => row.slice(1));
-    return Object.fromEntries(worksheets.map((sheet) => [sheet.name, rows(sheet)]));
+    return sheetsOf(body);
   }
 
   async function userWith(role: string, lang: string): Promise<Browser> {

@@ -4,12 +4,11 @@ import express from "express";
 import { beforeEach, expect, test } from "vitest";
 import { errorHandlerMiddle } from "../src/app/replies.ts";
 import { initResponseActionClass } from "../src/core/global.ts";
-import { ModuleLog } from "../src/core/moduleLog.ts";
 import type { LogEntry } from "../src/core/responseAction.ts";
 import { recordOf, whole } from "../src/routes/frame/fields.ts";
 import { bare, pageAnswer } from "../src/routes/frame/list.ts";
 import { sameColumns, strictTableRequest } from "../src/routes/frame/read.ts";
-import { finished, route } from "../src/routes/frame/route.ts";
+import { route } from "../src/routes/frame/route.ts";
 import { failure, ok } from "../src/utils/response.ts";
 
 type Operation = Parameters<typeof route>[3];
@@ -43,22 +42,6 @@ test("an answer may have a status of its own", async () => {
     status: 204,
     body: "",
     journal: ["IDENTIFIERS_FREE_GET_ERROR_NOT_FOUND"],
-  });
-});
-
-test("what a service has finished is sent as it is, and written down no second time", async () => {
-  const log = new ModuleLog("SERVICE", "anna");
-  const message = log.message("STEP", { key: "EMPLOYEE_ADD_ERROR", details: " Taken", data: { id: 3 } });
-  const reply = {
-    messageCode: "EMPLOYEE_ADD_ERROR",
-    message: expect.stringMatching(/ Taken$/),
-    data: { id: 3 },
-  };
-  for (const result of [ok("", message), failure("UNEXPTED_ERROR", "", message)])
-    expect(await ask(() => finished(result))).toMatchObject({ status: 500, body: reply, journal: [] });
-  expect(await ask(() => finished(failure("ERROR", "No message")))).toMatchObject({
-    body: { messageCode: "UNEXPTED_ERROR", message: "No message" },
-    journal: ["UNEXPTED_ERROR"],
   });
 });
 

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
+import type { IncomingMessage } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
-import { Router } from "express";
+import { type Request, type Response, Router } from "express";
 import session from "express-session";
 import passport from "passport";
 import { Strategy as CustomStrategy } from "passport-custom";
@@ -18,38 +19,44 @@ const CHECK_LIMIT_MS = 5000;
 type Done = (error: unknown, user?: Express.User | false) => void;
 
 /** Sessions live in the server's memory and end with the browser or the process. */
-export function logins(): Router {
-  passport.serializeUser((user, done) => models.User.serializeUser(user, done));
-  passport.deserializeUser((stored: Express.User, done) => models.User.deserializeUser(stored, done));
-  passport.use(
-    new LocalStrategy({ usernameField: "login" }, (login, password, done) =>
-      logIn("login", models.User.authenticate(login, password), done, login),
-    ),
-  );
-  passport.use(
-    "loginByAuthLink",
-    new CustomStrategy(({ params }, done) =>
-      logIn("Login by link", models.User.authByLink(String(params.link)), done),
-    ),
-  );
+export const logins = Router();
 
-  const store: session.Store = new session.MemoryStore();
-  // To prolong a session, the layer sends each reply in two parts. These sessions have no end to be put off.
-  store.touch = undefined;
+passport.serializeUser((user, done) => models.User.serializeUser(user, done));
+passport.deserializeUser((stored: Express.User, done) => models.User.deserializeUser(stored, done));
+passport.use(
+  new LocalStrategy({ usernameField: "login" }, (login, password, done) =>
+    logIn("login", models.User.authenticate(login, password), done, login),
+  ),
+);
+passport.use(
+  "loginByAuthLink",
+  new CustomStrategy(({ params }, done) =>
+    logIn("Login by link", models.User.authByLink(String(params.link)), done),
+  ),
+);
 
-  const router = Router();
-  router.use(
-    session({
-      store,
-      secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
-      resave: false,
-      // An empty session for each request without a cookie would fill the memory.
-      saveUninitialized: false,
-      cookie: { httpOnly: true, sameSite: "lax", secure: "auto" },
-    }),
-  );
-  router.use(passport.session());
-  return router;
+const store: session.Store = new session.MemoryStore();
+// To prolong a session, the layer sends each reply in two parts. These sessions have no end to be put off.
+store.touch = undefined;
+
+logins.use(
+  session({
+    store,
+    secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
+    resave: false,
+    // An empty session for each request without a cookie would fill the memory.
+    saveUninitialized: false,
+    cookie: { httpOnly: true, sameSite: "lax", secure: "auto" },
+  }),
+);
+logins.use(passport.session());
+
+/** Who sends a request that the pipeline doesn't see, such as the handshake of a socket. */
+export function senderOf({ headers }: IncomingMessage): Promise<Express.User | undefined> {
+  const request = { method: "GET", url: "/", headers } as Request;
+  return new Promise((resolve, reject) => {
+    logins(request, {} as Response, (error) => (error ? reject(error) : resolve(request.user)));
+  });
 }
 
 async function logIn(

@@ -35,7 +35,7 @@ export function buildPipeline(core: Core, languages: LanguagePacks): Express {
   app.use(protectiveHeaders);
   app.use(compression());
   app.use(pages());
-  app.use(logins());
+  app.use(logins);
   app.use(handOver(core, languages));
   app.use(cors());
   app.use(isAutheenticated);

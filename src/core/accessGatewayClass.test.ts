@@ -32,7 +32,7 @@ onBothEngines((database) => {
     await models.AccessGateWayEvent.empty();
     for (const one of events) expect(gateway.pushEvent(one).status).toBe("OK");
     vi.advanceTimersByTime(250);
-    await vi.waitFor(() => expect(gateway).toMatchObject({ eventQueue: new Set(), handlerMutex: false }));
+    await vi.waitFor(() => expect(gateway).toMatchObject({ eventQueue: new Map(), handlerMutex: false }));
     return models.AccessGateWayEvent.table.find();
   };
 

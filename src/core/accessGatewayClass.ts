@@ -45,8 +45,12 @@ export class AccessGateWayClass {
   /** Until then the controllers keep their journals to themselves. */
   isReady = false;
 
-  private readonly eventQueue = new Set<IncomingEvent>();
+  /** By the ids under which they wait in the table, as far as they do. */
+  private readonly eventQueue = new Map<unknown, IncomingEvent>();
   private handlerMutex = false;
+  /** What `stop` waits for. */
+  private underWay: Promise<unknown> = Promise.resolve();
+  private isStopped = false;
   /** Of the event that is the next. */
   private failedAttempts = 0;
   private lastWaitingId = 0;
@@ -58,24 +62,23 @@ export class AccessGateWayClass {
     this.workflow = new AccessWorkflow(models, this.eventTransmiter);
   }
 
-  /** Reads where everybody is and which events still wait, and tries again until that has worked. */
-  async init(): Promise<BasicResponse> {
-    const loaded = await attempt(async () => {
-      const done = await this.loadLastAccesses();
-      if (isOk(done)) await this.loadWaiting();
-      return done;
-    });
-    if (isOk(loaded)) {
-      log.console("INIT", "ACCESS_GATE_WAY_INIT_OK");
-      this.isReady = true;
-      this.timer = setInterval(() => void this.queueHandler(), QUEUE_TICK_MS);
-    } else this.timer = setTimeout(() => void this.init(), INIT_RETRY_MS);
-    return loaded;
+  /**
+   * Reads where everybody is and which events still wait, and tries again until that has worked. After `stop` it begins anew
+   * from the tables.
+   */
+  init(): Promise<BasicResponse> {
+    this.isStopped = false;
+    const begun = this.begin();
+    this.underWay = begun;
+    return begun;
   }
 
-  stop(): void {
+  /** Answers when the event in hand is finished. No other one is begun. */
+  async stop(): Promise<void> {
+    this.isStopped = true;
     this.isReady = false;
     clearTimeout(this.timer);
+    await this.underWay;
   }
 
   /**
@@ -91,13 +94,31 @@ export class AccessGateWayClass {
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {
     log.trace("PUSH_EVENT", "PUSH_EVENT_INFO", () => description(event));
-    if (!this.isReady) {
+    // One that is stored already may come while the others are being read.
+    if (!this.isReady && event.waitingId === undefined) {
       log.console("PUSH_EVENT", "PUSH_EVENT_INFO_ERROR");
       return failure("ERROR_NOT_READY", "Access gateway not ready.", event);
     }
-    this.eventQueue.add({ ...event });
+    this.enqueue({ ...event });
     log.trace("PUSH_EVENT", "PUSH_EVENT_INFO_OK");
     return ok("Push done successfully.", event);
+  }
+
+  private async begin(): Promise<BasicResponse> {
+    this.userMap.clear();
+    this.eventQueue.clear();
+    const loaded = await attempt(async () => {
+      const done = await this.loadLastAccesses();
+      if (isOk(done)) await this.loadWaiting();
+      return done;
+    });
+    if (this.isStopped) return loaded;
+    if (isOk(loaded)) {
+      log.console("INIT", "ACCESS_GATE_WAY_INIT_OK");
+      this.isReady = true;
+      this.timer = setInterval(() => this.queueHandler(), QUEUE_TICK_MS);
+    } else this.timer = setTimeout(() => void this.init(), INIT_RETRY_MS);
+    return loaded;
   }
 
   private async loadLastAccesses(): Promise<BasicResponse> {
@@ -129,23 +150,33 @@ export class AccessGateWayClass {
 
   private async loadWaiting(): Promise<void> {
     const rows = await this.models.WaitingAccessEvent.table.findAll();
-    for (const { id, event } of rows) {
-      this.eventQueue.add({ ...(event as IncomingEvent), waitingId: id });
-      this.lastWaitingId = id;
-    }
+    const pushed = [...this.eventQueue.values()];
+    this.eventQueue.clear();
+    for (const { id, event } of rows) this.enqueue({ ...(event as IncomingEvent), waitingId: id });
+    for (const event of pushed) this.enqueue(event);
+    this.lastWaitingId = Math.max(this.lastWaitingId, ...rows.slice(-1).map(({ id }) => id));
   }
 
-  private async queueHandler(): Promise<void> {
+  private enqueue(event: IncomingEvent): void {
+    this.eventQueue.set(event.waitingId ?? event, event);
+  }
+
+  private queueHandler(): void {
     if (this.handlerMutex || this.eventQueue.size === 0) return;
     this.handlerMutex = true;
+    this.underWay = this.handleQueue();
+  }
+
+  private async handleQueue(): Promise<void> {
     progress("QUEUE_HANDLER_START");
     try {
       // What comes in meanwhile is reached too.
-      for (const event of this.eventQueue) {
+      for (const [key, event] of this.eventQueue) {
+        if (this.isStopped) return;
         const handled = await attempt(() => this.handle(event));
         // The next tick tries again.
         if (!isOk(handled) && !(await this.isHopeless(event, handled))) return;
-        this.eventQueue.delete(event);
+        this.eventQueue.delete(key);
         this.failedAttempts = 0;
         progress("QUEUE_HANDLER_END_EVENT");
       }

@@ -7,11 +7,11 @@ export {
   type CardAction,
   type MakeCardList,
   PeriodsClass,
-  type RewriteEntry,
   removalOf,
   type SyncOrigin,
 } from "./controller/cardWork.ts";
 export { invokeSmartSyncIdentifiers, smartSyncIdentifiersThread } from "./controller/changedCards.ts";
+export { clearAllResourceThread } from "./controller/clearing.ts";
 export { Controller } from "./controller/controller.ts";
 export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
 export {
@@ -23,14 +23,18 @@ export {
 } from "./controller/eventRing.ts";
 export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
 export { handleFireEvent } from "./controller/fireEvents.ts";
+export { checkControllerFirmwareSupported, checkControllerRomForDevice } from "./controller/firmwareCheck.ts";
+export { firmwareUpdateControllerK480Vantel, LONGEST_FIRMWARE_DATA } from "./controller/firmwareLoader.ts";
 export { isFullWriteDue, syncIdentifiersThread } from "./controller/fullWrite.ts";
 export { invokeSyncIdentifiers } from "./controller/fullWriteRequest.ts";
 export type { ControllerSyncProccess } from "./controller/fullWriteStages.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { smartSyncScheduleThread } from "./controller/hours.ts";
+export { type ImportOptions, importAllData } from "./controller/importData.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
+export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {
   DEFAULT_MODE_PERIODS,
   getModeTimeZones,
@@ -40,8 +44,7 @@ export {
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
-export { hasRemovals, isAboutToWrite } from "./controller/removals.ts";
-export * from "./controller/synchronisation.ts";
+export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
 export type {
   Bus,
   ControllerInfo,

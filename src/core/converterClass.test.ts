@@ -277,8 +277,8 @@ onBothEngines((database) => {
     site.offline();
     await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
     expect(await openDoor(4682, "in")).toMatchObject({ message: "Conveter in DISCONNECTED" });
-    skip(31_000);
     await waitForStatus("OFFLINE");
+    skip(31_000);
 
     await site.online();
     skip(31_000);
@@ -354,7 +354,8 @@ onBothEngines((database) => {
     expect(await waiting).toMatchObject({ message: "Conveter in disactive mode" });
     finish();
     await waitForStatus("OFFLINE");
-    expect(converter).toMatchObject({ status: "DISACTIVE", client: { connState: "DISCONNECTED" } });
+    const off = { status: "DISACTIVE", client: { connState: "DISCONNECTED" } };
+    await waitUntil(() => expect(converter).toMatchObject(off));
 
     await converter.setState("active");
     skip(4000);
@@ -434,6 +435,7 @@ onBothEngines((database) => {
   test("maintenance is refused when it can't begin, and a clear also in a fire", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    await waitUntil(() => expect(door(4683).resources.scheduleSmart.isReady()).toBe(false));
     const { commands } = converter;
     const { id } = door(4683).props;
     expect(commands.queueControllerMaintenance("x", "clear").message).toBe("Wrong controller id: [x]");
@@ -446,6 +448,7 @@ onBothEngines((database) => {
     const busy = { status: "ERROR_BUSY", data: { busy: true } };
     expect(commands.queueControllerMaintenance(id, "import", { cards: true })).toMatchObject(busy);
     door(4683).endBusy(mark);
+    await waitUntil(() => expect(door(4683)).toMatchObject({ maintenance: undefined, busy: null }));
 
     converter.setInternalMode("FIRE");
     expect(commands.queueControllerMaintenance(id, "clear")).toMatchObject({ data: { fireLock: true } });

@@ -5,9 +5,10 @@ import { type Controller, ControllerManager, type ControllerServices } from "./c
 import { CommandQueue } from "./converter/commandQueue.ts";
 import { OperatorCommands } from "./converter/commands.ts";
 import { Connection } from "./converter/connection.ts";
-import { firmwareGlobal } from "./converter/firmware.ts";
+import { updateControllerFirmware } from "./converter/firmware/controllerUpdate.ts";
+import { updateFirmware } from "./converter/firmware/converterUpdate.ts";
 import { getConverterFullInfo } from "./converter/information.ts";
-import { keepLineClosed, keepLineOpen } from "./converter/lineUpkeep.ts";
+import { keepLineClosed, keepLineOpen, setControllersOffline } from "./converter/lineUpkeep.ts";
 import { log } from "./converter/log.ts";
 import { ModeCheck } from "./converter/modeCheck.ts";
 import { Polling } from "./converter/polling.ts";
@@ -21,7 +22,12 @@ import { build, type VantelClient } from "./vantelClient.ts";
 import type { ConverterInfo } from "./vantelProtocol.ts";
 import { type ConverterStatus, getConverterState } from "./vantelTypes.ts";
 
-export { firmwareGlobal } from "./converter/firmware.ts";
+export {
+  type FirmwareProgress,
+  firmwareGlobal,
+  firmwareSetResult,
+  UPDATE_IS_RUNNING,
+} from "./converter/firmware.ts";
 export type { ConverterFields } from "./converter/props.ts";
 export { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
 
@@ -57,6 +63,7 @@ export class ConvertorClass {
   deviceMismatch: { serial: string; at: number } | null = null;
   /** When the search for USB devices saw it last. */
   lastScanSeenStamp = 0;
+  /** New firmware goes over its line, to itself or to a controller. */
   firmwareUpdating = false;
   /** New firmware was loaded, and its version isn't stored yet. */
   firmwareVersionSyncDb = false;
@@ -214,6 +221,15 @@ export class ConvertorClass {
     await this.client.close();
   }
 
+  /** Loads new firmware into the converter itself. */
+  updateFirmware(file: Buffer): Promise<BasicResponse> {
+    return updateFirmware(this, file);
+  }
+
+  updateControllerFirmware(controllerId: number, file: Buffer, fileName: string): Promise<BasicResponse> {
+    return updateControllerFirmware(this, controllerId, file, fileName);
+  }
+
   /** With the serial number of the device that sits on the port, pauses the converter; without, lets it go on. */
   async setDeviceMismatch(serial?: string): Promise<BasicResponse> {
     const before = this.deviceMismatch;
@@ -294,7 +310,7 @@ export class ConvertorClass {
     const { client } = this;
     const isOff = this.props.state === "DISACTIVE";
     if (!client || this.disposed || this.isTicking || (this.deviceMismatch && !isOff)) return;
-    if (this.firmwareUpdating || firmwareGlobal.updating) return;
+    if (this.firmwareUpdating) return;
     this.isTicking = true;
     try {
       if (isOff) await keepLineClosed(this, client);
@@ -312,6 +328,8 @@ export class ConvertorClass {
       const connection = new Connection(client, this.silence, () => {
         this.queue.refuseAwaited();
         if (connection.hasAnswered) this.reconnection.lose();
+        // What is asked of them is put off from now on.
+        if (!this.disposed) setControllersOffline(this);
       });
       this.polling = new Polling(this, connection);
     }

@@ -98,7 +98,7 @@ export class VantelDeviceMangager {
     return ok("Load converters from db done succsessfully.", this.converter.workList);
   }
 
-  /** Begins anew after the tables were replaced. */
+  /** Begins anew after the tables were replaced. Nobody works on the old rows any more once this has been called. */
   async reloadConverters(): Promise<BasicResponse> {
     await this.empty();
     const loaded = await this.loadConvertersDB();
@@ -225,10 +225,12 @@ export class VantelDeviceMangager {
 
   /** What comes in meanwhile stays. */
   private async empty(): Promise<void> {
-    for (const [id, converter] of [...this.converter.workList]) {
+    const { workList } = this.converter;
+    const empty = async ([id, converter]: [number, ConvertorClass]) => {
       await converter.dispose();
-      this.converter.workList.delete(id);
-    }
+      workList.delete(id);
+    };
+    await Promise.all([...workList].map(empty));
   }
 
   /** Looks for converters on the network and on the USB ports. */

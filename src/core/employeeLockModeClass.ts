@@ -97,12 +97,22 @@ export class EmployeeLockModeClass {
     return logged("LOCK_MODE_CHECK_BY_ID", async () => {
       const now = Date.now();
       const periods = unwrap(await this.table.getAllByEmployeesForCheck(employeeIds));
-      const inForce = periods.filter(
-        (period) => period.deleteStatus !== DELETED && substatusOf(period, now) === 1,
-      );
+      const inForce = periods.filter((period) => isInForce(period, now));
       if (inForce.length === 0) return failure("ERROR_NOT_FOUND", "Active periods not found");
       for (const period of inForce) await this.mark(period, STATE_TYPE.IN_PROCESS);
       return ok("Find active periods", inForce);
+    });
+  }
+
+  /** The periods that have taken cards out of the doors and are over, by their time or because an operator says so. */
+  getEnded(): Promise<BasicResponse<EmployeesLockModeRow[]>> {
+    return logged("LOCK_MODE_CHECK_BY_ID", async () => {
+      const now = Date.now();
+      const periods = await this.table.table.findAll({ state: STATE_TYPE.IN_PROCESS });
+      return ok(
+        "Find ended periods",
+        periods.filter((period) => !isInForce(period, now)),
+      );
     });
   }
 
@@ -164,6 +174,10 @@ function substatusOf(
   if (!status) return 4;
   if (now > dateTo) return 3;
   return now < dateFrom ? 2 : 1;
+}
+
+function isInForce(period: EmployeesLockModeRow, now: number): boolean {
+  return period.deleteStatus !== DELETED && substatusOf(period, now) === 1;
 }
 
 function shown(period: LockPeriod): ShownLockPeriod {

@@ -5,7 +5,11 @@ import { models } from "../models/index.ts";
 import type { AccessSettings } from "../models/parameters.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
-import { EmployeeLockModeClass, type LockPeriodInput } from "./employeeLockModeClass.ts";
+import {
+  EmployeeLockModeClass,
+  type LockPeriodInput,
+  type ShownLockPeriod,
+} from "./employeeLockModeClass.ts";
 import {
   attachIdentifiersToWorker,
   connectWorkerToDepartment,
@@ -46,6 +50,12 @@ export interface NewEmployee extends SentEmployee {
   periodsLockMode?: LockPeriodInput[];
 }
 
+export interface LockSummary {
+  /** One at most. */
+  periodsLockMode: ShownLockPeriod[];
+  periodsLockModeQty: number;
+}
+
 const photos = new Pictures("employees-avatar");
 
 /** Cards are taken back by the system. Who has removed their holder stands in the journal. */
@@ -73,7 +83,7 @@ export class EmployeesClass {
   }
 
   /** The absence that holds or comes next, and how many there are. */
-  getReasonLockEmployee(id: number) {
+  getReasonLockEmployee(id: number): Promise<BasicResponse<LockSummary>> {
     return attempt(async () => {
       const nearest = await this.lockPeriods.getNearestPeriod(id);
       const periodsLockMode = nearest.status === "ERROR_NOT_FOUND" ? [] : unwrap(nearest);

@@ -14,6 +14,8 @@ test.each([
   ["DELETE", "/converter/3", true],
   ["POST", "/converter/3/controller", false],
   ["POST", "/converter", false],
+  ["POST", "/import", true],
+  ["POST", "/import/workers/json", false],
   ["POST", "/mode", false],
   ["PUT", "/", false],
   [undefined, "/converter/3", false],

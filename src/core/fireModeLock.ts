@@ -3,6 +3,7 @@
  * afterwards.
  */
 import { RouteMatcher } from "../utils/routeMatcher.ts";
+import type { Outcome } from "./outcome.ts";
 
 /** What commands equipment, or takes it out of reach of the evacuation. Leaving fire mode must stay possible. */
 export const LOCKED_ROUTES = [
@@ -17,6 +18,7 @@ export const LOCKED_ROUTES = [
   ["PUT", "/converter/:id"],
   ["PUT", "/converter/:id/replace"],
   ["DELETE", "/converter/:id"],
+  ["POST", "/import"],
 ] as const;
 
 const lockedRoutes = new RouteMatcher<true>();
@@ -25,6 +27,14 @@ for (const [method, path] of LOCKED_ROUTES) lockedRoutes.add(method, path, true)
 export function isLockedRoute(method?: string | null, path?: string | null): boolean {
   if (!method || !path) return false;
   return lockedRoutes.find(method.toUpperCase(), path.replace(/(?<=.)\/$/, "")) ?? false;
+}
+
+export function lockedByFire(method: string, path: string): Outcome {
+  return {
+    key: "FIRE_MODE_CONTROL_LOCKED",
+    details: ` REQUEST: [${method} ${path}]`,
+    data: { fireLock: true },
+  };
 }
 
 export function isFireMode(deviceManager: { getMode(): string } | null | undefined): boolean {

@@ -14,7 +14,7 @@ type Writer = Pick<VantelClient, "props" | "write">;
 const lastIds = new WeakMap<VantelClient["props"], number>();
 
 /** Ids of one line come round after 255 requests: a late reply must not pass for the one that is awaited. */
-function nextId({ props }: Writer): number {
+export function nextId({ props }: Pick<Writer, "props">): number {
   const id = ((lastIds.get(props) ?? getRandomPacketIdInt()) + 1) % 255;
   lastIds.set(props, id);
   return id;

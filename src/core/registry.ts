@@ -1,5 +1,9 @@
 import type { AccessGateWayClass } from "./accessGatewayClass.ts";
+import type { BackupSystemClass } from "./backupSytemClass.ts";
+import type { DbMaintenanceClass } from "./dbMaintenanceClass.ts";
 import type { VantelDeviceMangager } from "./deviceManager.ts";
+import type { FotoVerificationClass } from "./foroverificaionClass.ts";
+import type { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import type { Catalogue } from "./systemLogMessage.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemUserClass } from "./systemUserClass.ts";
@@ -14,5 +18,9 @@ export interface Core {
   AccessGateWay?: AccessGateWayClass;
   responseAction?: Catalogue;
   DeviceManager?: VantelDeviceMangager;
+  FotoVerification?: FotoVerificationClass;
   WorkersMangement?: WorkersMangementHandlerClass;
+  RewriteIdentifier?: RewriteIdentifierClass;
+  backupSystem?: BackupSystemClass;
+  dbMaintenance?: DbMaintenanceClass;
 }

@@ -194,6 +194,20 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete" });
   });
 
+  test("a change that can't be worked out holds up nobody else", async () => {
+    const [odd, sound] = [await addPerson({ 1: "ever" }), await addPerson({ 1: "ever" })];
+    const { findHolders } = devices.cards;
+    vi.spyOn(devices.cards, "findHolders").mockImplementation(async (ids) =>
+      ids.includes(odd.card) ? failure("ERROR", "odd") : findHolders.call(devices.cards, ids),
+    );
+    for (const { id, card } of [odd, sound]) await models.Identifier.connectWorker(card, id);
+    await vi.waitFor(async () => expect(await tasks(sound.card)).toEqual({ 1: "ever" }), 10_000);
+    expect(await tasks(odd.card)).toEqual({});
+    vi.restoreAllMocks();
+    await settled();
+    expect(await tasks(odd.card)).toEqual({ 1: "ever" });
+  });
+
   test("what the end of the server has kept from being told is found after the next start", async () => {
     access.stop();
     const before = Date.now() - 1000;

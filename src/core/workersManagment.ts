@@ -146,7 +146,8 @@ export class WorkersMangementHandlerClass {
     return built;
   }
 
-  private invokeBuild(): void {
+  /** The maps are out of date. Whoever needs them next has them built anew. */
+  invokeBuild(): void {
     this.buildStatus = "INVOKE_BUILD";
     this.lastChange = Date.now();
   }

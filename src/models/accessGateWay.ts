@@ -2,7 +2,7 @@ import { Op } from "sequelize";
 import { EventType } from "../core/vantel_event_info.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
-import { journalRows } from "./accessGateWay/journalRows.ts";
+import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -47,6 +47,7 @@ const columns = {
 };
 
 export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
+export type { PassagesReport } from "./accessGateWay/passagesReport.ts";
 
 type Columns = typeof columns;
 export type AccessGateWayEventRow = Row<Columns>;
@@ -160,6 +161,12 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** The records that the filter leaves, the oldest first, in blocks: those of a year would fill the memory. */
+  reported(filter: JournalFilter) {
+    const columns = ["employeeId", "type", "time", "direction", "entityId"] as const;
+    return this.table.sortedBlocks({ columns, where: filtered(filter), order: [["time", "ASC"]] });
+  }
+
   /** One page of the events journal or, without a limit, all of it. */
   events(query: JournalQuery, displayFlag?: Maybe<boolean>, employeeId?: Maybe<number>) {
     return attempt(async () => {
@@ -183,6 +190,13 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
         data: await journalRows(this.models, records),
       });
     });
+  }
+
+  /** All of the events journal that the filter leaves, the newest first. It is read as it is taken. */
+  async *journal(filter: JournalFilter): AsyncGenerator<AccessJournalRow> {
+    const where = { displayFlag: true, ...filtered(filter) };
+    for await (const records of this.table.sortedBlocks({ where, order: [["time", "DESC"]] }))
+      yield* await journalRows(this.models, records);
   }
 
   eventsCount(): Promise<BasicResponse<{ recordsTotal: number; data: null }>> {
@@ -210,6 +224,14 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
         ...Array.from(passPoints.values(), ({ controllerId }) => controllerId),
       ]);
       return ok("Passages report get ok", zonePassages(groups, { zones, passPoints, controllers }));
+    });
+  }
+
+  /** How often something happened in each zone during a period, in which both ends are included. */
+  countByZone(from: number, to: number, types: readonly number[]) {
+    return attempt(async () => {
+      const where = { time: { [Op.between]: [from, to] }, type: [...types] };
+      return ok("Zones are counted", await this.table.groups(["entityId", "type", "direction"], where));
     });
   }
 

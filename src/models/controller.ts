@@ -34,6 +34,9 @@ function ifEmpty(name: string) {
   return (value: unknown) => (value ? undefined : `'${name}' is null or empty`);
 }
 
+/** Nobody knows how far our tables have it: it is to be read from its oldest record on. */
+export const WHOLE_JOURNAL = -1;
+
 const columns = {
   id: primaryKey(),
   idOnBus: integer({ required: true, refuse: ifEmpty("idOnBus") }),
@@ -63,6 +66,7 @@ const columns = {
   /** The clock follows the site's time zone, not the controller's own. */
   activeGeneralTime: boolean({ required: true, default: true }),
   /** Where the next read of the event journal begins; null before the first. */
+  /** How far our tables have its journal, or `WHOLE_JOURNAL`. None before the first read. */
   readEventPointer: integer(),
   converterId: reference("Converters", { required: true, onDelete: "CASCADE" }),
   /** The access zone that the controller serves. */

@@ -4,7 +4,8 @@ import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { date, json, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
-import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
+import { defineTable, type FoundPage, isComplete, type PageQuery } from "./database/table.ts";
+import type { IdentifierRow } from "./identifier.ts";
 
 const columns = {
   id: primaryKey(),
@@ -19,6 +20,11 @@ const columns = {
 
 type Columns = typeof columns;
 export type ControllerActionRow = Row<Columns>;
+
+/** An action as it is shown; the card can be gone. */
+export type ListedAction = Omit<ControllerActionRow, "identifierId" | "controllerId"> & {
+  identifier: Partial<Pick<IdentifierRow, "id" | "number">>;
+};
 
 interface Pair {
   identifierId: number;
@@ -140,7 +146,10 @@ export class ControllerAction extends Model<Columns> {
   }
 
   /** One page of a controller's actions. A search text filters nothing. */
-  getAllByCntrlIdAndFilter(query: Maybe<PageQuery>, controllerId: number) {
+  getAllByCntrlIdAndFilter(
+    query: Maybe<PageQuery>,
+    controllerId: number,
+  ): Promise<BasicResponse<FoundPage<ListedAction>>> {
     return attempt(async () => {
       if (!isComplete(query)) return wrongIncomingData(query, controllerId);
       const { data: actions, ...totals } = await this.table.page(

@@ -1,4 +1,4 @@
-import { Op } from "sequelize";
+import { Op, Sequelize } from "sequelize";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, json, type NewRow, primaryKey, type Row, reference } from "./database/columns.ts";
@@ -127,6 +127,21 @@ export class ControllerMemory extends Model<Columns> {
         "Controllers ID get successfully",
         slots.map(({ controllerId }) => ({ controllerId })),
       );
+    }, errorFromModel);
+  }
+
+  /** Of the cards in controllers those whose validity is over, or whose owners are among these. */
+  findEnded(
+    employeeIds: readonly number[],
+    now: number,
+  ): Promise<BasicResponse<Pick<ControllerMemoryRow, "controllerId" | "identifierId">[]>> {
+    return attempt(async () => {
+      const owners = employeeIds.map(Number).join(", ") || "NULL";
+      const ended = `("validTo" > 0 AND "validTo" < ${Number(now)}) OR "employeeId" IN (${owners})`;
+      const cards = Sequelize.literal(`(SELECT "id" FROM "Identifiers" WHERE ${ended})`);
+      const columns = ["controllerId", "identifierId"] as const;
+      const slots = await this.table.findAll({ identifierId: { [Op.in]: cards } }, { columns });
+      return ok("Cards without access found", slots);
     }, errorFromModel);
   }
 

@@ -42,7 +42,7 @@ interface SyncRecord {
 }
 
 /** A row as it is read: with its details as an object, or as text that is no JSON. */
-type ReadRow = Omit<ControllerSyncLogRow, "details"> & { details: unknown };
+export type SyncLogRecord = Omit<ControllerSyncLogRow, "details"> & { details: unknown };
 
 type LastSuccess = Pick<ControllerSyncLogRow, "time" | "mode" | "user">;
 
@@ -95,7 +95,7 @@ export class ControllerSyncLog extends Model<Columns> {
     }, errorFromModel);
   }
 
-  getAll(query?: Maybe<{ controllerId?: Maybe<number> }>): Promise<BasicResponse<ReadRow[]>> {
+  getAll(query?: Maybe<{ controllerId?: Maybe<number> }>): Promise<BasicResponse<SyncLogRecord[]>> {
     return attempt(async () => {
       const rows = await this.table.findAll(ofController(query?.controllerId), { direction: "DESC" });
       return ok("Sync log rows", rows.map(withDetails));
@@ -149,7 +149,7 @@ function successOf({ time, mode, user }: ControllerSyncLogRow): LastSuccess {
   return { time, mode, user };
 }
 
-function withDetails(row: ControllerSyncLogRow): ReadRow {
+function withDetails(row: ControllerSyncLogRow): SyncLogRecord {
   try {
     return { ...row, details: JSON.parse(row.details ?? "null") };
   } catch {

@@ -119,6 +119,18 @@ export class EmployeesLockMode extends ExchangeableModel<Columns> {
     });
   }
 
+  /** Whose cards must open no door at this time. */
+  findLocked(now: number): Promise<BasicResponse<number[]>> {
+    return attempt(async () => {
+      const inForce = { status: true, deleteStatus: notDeleted, dateFrom: { [Op.lte]: now } };
+      const periods = await this.table.findAll(
+        { ...inForce, dateTo: { [Op.gte]: now } },
+        { columns: ["employeeId"] },
+      );
+      return ok("Get periods done succsessfully", [...new Set(periods.map(({ employeeId }) => employeeId))]);
+    });
+  }
+
   /** The periods for which cards have been taken out of the controllers. */
   getAll(): Promise<BasicResponse<EmployeesLockModeRow[]>> {
     return attempt(async () => {

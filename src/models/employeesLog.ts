@@ -19,7 +19,7 @@ const columns = {
 type Columns = typeof columns;
 export type EmployeeLogRow = Row<Columns>;
 
-type HistoryEntry = Pick<EmployeeLogRow, "time" | "user" | "codeEvent">;
+export type HistoryEntry = Pick<EmployeeLogRow, "time" | "user" | "codeEvent">;
 
 /** What happened to each employee's record. */
 export class EmployeeLog extends ExchangeableModel<Columns> {
@@ -36,7 +36,9 @@ export class EmployeeLog extends ExchangeableModel<Columns> {
       if (codeEvent == null || patternAssets == null || user == null)
         return wrongIncomingData(codeEvent, patternAssets, user, employeeId);
       const entry = { codeEvent, time: Date.now(), patternAssets: assetsText(patternAssets) };
-      return ok("Create employee log done.", await this.table.insert({ ...entry, user, employeeId }));
+      // Nobody waits for an entry before the next one comes.
+      const created = await this.inTurn(employeeId, () => this.table.insert({ ...entry, user, employeeId }));
+      return ok("Create employee log done.", created);
     }, reduceModelResponse);
   }
 

@@ -30,7 +30,7 @@ const sortable = {
 } as const;
 
 /** An entry with the person whose card it was then. */
-type HistoryEntry = Pick<IdentifierLogRow, "id" | "time" | "user" | "codeEvent" | "patternAssets"> & {
+export type HistoryEntry = Pick<IdentifierLogRow, "id" | "time" | "user" | "codeEvent" | "patternAssets"> & {
   employee: { id: number | null; fullName: string; avatar: string };
 };
 
@@ -50,7 +50,9 @@ export class IdentifierLog extends ExchangeableModel<Columns> {
         return wrongIncomingData(codeEvent, patternAssets, identifierId, user, employeeId);
       const entry = { codeEvent, time: Date.now(), patternAssets: assetsText(patternAssets), user };
       const subject = { identifierId: identifierId as number, employeeId };
-      return ok("Create identifier log done.", await this.table.insert({ ...entry, ...subject }));
+      // Nobody waits for an entry before the next one comes.
+      const created = await this.inTurn(identifierId, () => this.table.insert({ ...entry, ...subject }));
+      return ok("Create identifier log done.", created);
     }, reduceModelResponse);
   }
 

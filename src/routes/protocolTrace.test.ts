@@ -34,7 +34,7 @@ test("a trace is switched on and off, and downloaded with the frames that went o
 
   const { headers, body } = await api.root.get(`/protocol-trace-file/${fileName}`);
   expect(headers.get("content-disposition")).toBe(`attachment; filename=${fileName}`);
-  expect(body).toMatch(/-> C8 0D .*\n.* <- 4B 34 38 30/);
+  expect(String(body)).toMatch(/-> C8 0D .*\n.* <- 4B 34 38 30/);
 });
 
 test.each(["..%2Fconfig.json", "..%2F..%2Flogs%2FProtocolTrace%2Ftrace_x.log", "trace_none.log"])(

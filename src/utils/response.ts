@@ -47,6 +47,11 @@ export function unwrap<T>(result: BasicResponse<T>): T {
   return result.data;
 }
 
+/** The same, and nothing where there is nothing. */
+export function found<T>(result: BasicResponse<T>): T | undefined {
+  return result.status === "ERROR_NOT_FOUND" ? undefined : unwrap(result);
+}
+
 /** A caught value as a result. A thrown `BasicResponse` is that very result. */
 export class BasicResponseFromError extends BasicResponse<never> {
   constructor(caught: unknown) {

@@ -8,8 +8,8 @@ export type Cell = string | number | null | undefined;
 
 export interface Sheet {
   name: string;
-  /** The width counts characters. */
-  columns: { title: string; width: number }[];
+  /** The width counts characters. In a styled workbook long cells can take several lines. */
+  columns: { title: string; width: number; wraps?: boolean }[];
   /** The cells in the order of the columns. */
   rows: Iterable<Cell[]> | AsyncIterable<Cell[]>;
 }
@@ -20,6 +20,8 @@ export interface WorkbookProperties {
   created?: Date;
   modified?: Date;
   lastPrinted?: Date;
+  /** Titles are bold, stay in view and filter the rows. Such a workbook takes twice as long. */
+  isStyled?: boolean;
 }
 
 /** The row of titles is one of them. */
@@ -31,19 +33,30 @@ const ROWS_OF_A_SHEET = 1_048_576;
  */
 export async function writeWorkbook(
   output: Writable,
-  properties: WorkbookProperties,
+  { isStyled = false, ...properties }: WorkbookProperties,
   sheets: Iterable<Sheet>,
   rowsOfASheet = ROWS_OF_A_SHEET,
 ): Promise<void> {
   // The library listens for errors only at the end. Until then a full disk would end the server.
   const failed = once(output, "error").then(([error]) => Promise.reject(error));
-  const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({ stream: output });
+  const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({ stream: output, useStyles: isStyled });
   Object.assign(workbook, properties);
   const write = async () => {
     for (const { name, columns, rows } of sheets) {
       const begin = (name: string) => {
-        const sheet = workbook.addWorksheet(name);
-        sheet.columns = columns.map(({ title, width }) => ({ header: title, width }));
+        const sheet = workbook.addWorksheet(
+          name,
+          isStyled ? { views: [{ state: "frozen", ySplit: 1 }] } : {},
+        );
+        sheet.columns = columns.map(({ title, width, wraps }) => ({
+          header: title,
+          width,
+          style: wraps ? { alignment: { wrapText: true, vertical: "top" } } : {},
+        }));
+        if (isStyled) {
+          sheet.getRow(1).font = { bold: true };
+          sheet.autoFilter = { from: { row: 1, column: 1 }, to: { row: 1, column: columns.length } };
+        }
         return sheet;
       };
       let sheet = begin(name);

@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buildPipeline } from "../../src/app/pipeline.ts";
 import { initResponseActionClass } from "../../src/core/global.ts";
+import { load as loadLanguages } from "../../src/core/LanguageClass.ts";
 import type { Core } from "../../src/core/registry.ts";
 import type { LogEntry } from "../../src/core/responseAction.ts";
 import { SystemUserClass } from "../../src/core/systemUserClass.ts";
@@ -24,7 +25,7 @@ export async function serveApi(core: Core = {}, dialect: Dialect = "sqlite") {
   core.SystemUser = new SystemUserClass();
   core.SystemUser.init();
 
-  const server = createServer(buildPipeline(core, new Map())).listen(0, "127.0.0.1");
+  const server = createServer(buildPipeline(core, loadLanguages())).listen(0, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const browser = () => new Browser(origin);

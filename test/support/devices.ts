@@ -1,25 +1,56 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Site } from "../../simulator/index.ts";
 import { AccessGateWayClass } from "../../src/core/accessGatewayClass.ts";
 import { Controller, ControllerManager } from "../../src/core/controllerClass.ts";
-import { type ConverterFields, ConvertorClass } from "../../src/core/converterClass.ts";
+import { type ConverterFields, ConvertorClass, type LineRecord } from "../../src/core/converterClass.ts";
 import { ControllerTypeNum } from "../../src/core/vantelTypes.ts";
 import type { Engine } from "../../src/models/database/connection.ts";
 import { openModels } from "../../src/models/database/open.ts";
 import type { Models } from "../../src/models/registry.ts";
 import { unwrap } from "../../src/utils/response.ts";
 
+type Place = Pick<LineRecord, "type" | "address" | "port">;
+
 /** Stores the converter of a simulated site, with its controllers. Answers their ids by address. */
 export async function storeDevices(engine: Engine, site: Site): Promise<Map<number, number>> {
   const models = await openModels(engine);
-  const line = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
-  const converter = await models.Converter.table.insert(line);
+  const { ids } = await store(models, site, tcpPlace(site));
+  await models.connection.close();
+  return ids;
+}
+
+async function store(models: Models, site: Site, { address, port, type }: Place) {
+  const row = await models.Converter.table.insert({ address, port, connType: type, state: "ACTIVE" });
   const ids = new Map<number, number>();
   for (const { address, serial, type } of site.controllers) {
     const fields = { idOnBus: address, serial, type: ControllerTypeNum[type] };
-    ids.set(address, unwrap(await models.Controller.add(fields, converter.id)).id);
+    ids.set(address, unwrap(await models.Controller.add(fields, row.id)).id);
   }
-  await models.connection.close();
-  return ids;
+  return { row, ids };
+}
+
+function tcpPlace({ port }: Site): Place {
+  return { type: "TCP", address: "127.0.0.1", port };
+}
+
+/** Adds a simulated converter with its controllers to the system, and drives it. */
+export async function driveSite(models: Models, site: Site, place = tcpPlace(site)): Promise<ConvertorClass> {
+  const { row } = await store(models, site, place);
+  const accessGate = new AccessGateWayClass(models);
+  accessGate.isReady = true;
+  const converter = new ConvertorClass({ models, accessGate }, { num: 1, client: "0.0.0.0", ...place });
+  converter.initConverter({ ...row, inSystem: true });
+  const { listMap } = converter.controllersManager;
+  const online = () => [...listMap.values()].filter(({ status }) => status === "ONLINE");
+  while (online().length < site.controllers.length) await delay(10);
+  return converter;
+}
+
+export function controllerOf({ controllersManager }: ConvertorClass, serial: number): Controller {
+  const controllers = [...controllersManager.listMap.values()];
+  const found = controllers.find(({ props }) => Number(props.serial) === serial);
+  if (!found) throw new Error(`There is no controller ${serial}`);
+  return found;
 }
 
 type ControllerFields = Partial<ConstructorParameters<typeof Controller>[0]>;

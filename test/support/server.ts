@@ -37,7 +37,7 @@ export class TestServer {
     this.url = `http://127.0.0.1:${port}`;
     writeFileSync(
       join(this.dataDir, "config.json"),
-      JSON.stringify({ PORT: port, LOG_LANGUAGE: "en", ...config }),
+      JSON.stringify({ PORT: port, WS_PORT_START: 0, WS_PORT_END: 0, LOG_LANGUAGE: "en", ...config }),
     );
   }
 
@@ -85,11 +85,12 @@ export class TestServer {
     });
   }
 
-  async stop(): Promise<void> {
+  /** With "SIGKILL" it ends as if the power had failed. */
+  async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const running = this.process;
     this.process = undefined;
     if (!running || running.exitCode !== null || running.signalCode !== null) return;
-    running.kill();
+    running.kill(signal);
     await once(running, "exit");
   }
 

@@ -72,6 +72,13 @@ export class Form<R extends Readers> {
   }
 }
 
+const FIELDS = ":is(input, select, textarea):not([type=hidden], :disabled, .ts-hidden-accessible)";
+
+/** Where whoever opens a form starts to type. */
+export function focusFirstField(box: HTMLElement): void {
+  box.querySelector<HTMLElement>(FIELDS)?.focus();
+}
+
 /** Whoever corrects a field has read what was wrong with it. */
 export function startForms(): void {
   document.addEventListener("input", ({ target }) => clearMarks(target as Element));

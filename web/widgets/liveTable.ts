@@ -1,6 +1,6 @@
 import { find } from "../runtime/dom.ts";
 import { Poll } from "../runtime/polls.ts";
-import { PagedTable, type TableOptions } from "./table.ts";
+import { onRowClick, PagedTable, type TableOptions } from "./table.ts";
 
 const RELOAD_MS = 3000;
 
@@ -48,16 +48,11 @@ export class LiveTable<Row> {
     await this.#table?.reload();
   }
 
-  /** Handles the buttons of a class, with the record that their row shows at the click. */
   onClick<Control extends HTMLElement>(
     button: string,
     handle: (row: Row, control: Control) => unknown,
   ): void {
-    this.box.addEventListener("click", (event) => {
-      const clicked = (event.target as Element).closest<Control>(`.${button}`);
-      const row = clicked && this.rowOf(clicked);
-      if (row) handle(row, clicked);
-    });
+    onRowClick(this.box, this, button, handle);
   }
 
   async #keepUp(): Promise<boolean> {

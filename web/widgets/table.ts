@@ -68,6 +68,20 @@ export interface TableOptions<Row> {
   onDraw?: (reply: TableReply<Row>) => void;
 }
 
+/** Handles the buttons of a class in the rows of a table, with the record that their row shows at the click. */
+export function onRowClick<Row, Control extends HTMLElement>(
+  box: HTMLElement,
+  table: { rowOf(element: Element): Row | undefined },
+  button: string,
+  handle: (row: Row, control: Control) => unknown,
+): void {
+  box.addEventListener("click", ({ target }) => {
+    const clicked = (target as Element).closest<Control>(`.${button}`);
+    const row = clicked && table.rowOf(clicked);
+    if (row) handle(row, clicked);
+  });
+}
+
 /** A table whose records are searched, sorted and cut into pages by the server. */
 export class PagedTable<Row> {
   /** The records of the shown page, as the server listed them last. */
@@ -104,6 +118,13 @@ export class PagedTable<Row> {
   /** The record of the row that an element stands in. */
   rowOf(element: Element): Row | undefined {
     return this.#places[Number(element.closest("tr")?.dataset.num)]?.row;
+  }
+
+  onClick<Control extends HTMLElement>(
+    button: string,
+    handle: (row: Row, control: Control) => unknown,
+  ): void {
+    onRowClick(this.host, this, button, handle);
   }
 
   /** Turns to another address. What is shown stays until the answer is here. */

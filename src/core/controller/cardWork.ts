@@ -18,8 +18,6 @@ export function removalOf(id: number): Card {
 /** One changed card. The latest of a card replaces what waits for it at that controller. */
 export interface CardAction {
   idClass: Card;
-  /** Of the change that led to it. */
-  eventId?: number;
 }
 
 /**
@@ -37,10 +35,4 @@ export class PeriodsClass {
 export interface SyncOrigin {
   mode: "AUTO" | "MANUAL";
   user: string;
-}
-
-/** A card that goes back into a controller after a lock period. */
-export interface RewriteEntry {
-  lockModeId: number;
-  idClass: Card;
 }

@@ -1,19 +1,85 @@
-import { isOk } from "../../utils/response.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
+import { Banks } from "./banks.ts";
+import { CardMemory, Clearing } from "./cardMemory.ts";
+import { CardSlots } from "./cardSlots.ts";
+import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import { log } from "./log.ts";
-import type { Controller } from "./types.ts";
+import { TIMEZONE_COUNT, TIMEZONE_SIZE, TIMEZONES_BASE_ADDRESS } from "./memory.ts";
+import { giveWayToRemovals } from "./removals.ts";
+import { CORE } from "./syncLog.ts";
+import { fillTimePeriodToBuffer } from "./timeZones.ts";
+import type { Bus, Controller } from "./types.ts";
 
+const SUB_MODULE = "INVOKE_CLEAR_ALL_RESOURCES";
+
+/** All week, all day. */
+const ALWAYS = fillTimePeriodToBuffer({ active: true, days: 127, from: "00:00", to: "23:59" });
+
+/** Whether a controller that was added still has the cards and hours of its past. */
 export class ClearFlagsClass {
-  constructor(readonly stored?: { clearMemory: boolean }) {}
+  private invokeFlag: boolean;
 
-  isHaveToReset(): boolean {
-    return false;
+  constructor(stored?: { clearMemory: boolean }) {
+    this.invokeFlag = stored?.clearMemory === true;
   }
 
-  resetAll(): void {}
+  isHaveToReset(): boolean {
+    return this.invokeFlag;
+  }
+
+  inokeReset(): void {
+    this.invokeFlag = true;
+  }
+
+  resetAll(): void {
+    this.invokeFlag = false;
+  }
 }
 
-/** Asks for a clear of all cards and zones. Until it can be carried out it is only remembered. */
-export async function invokeClearAllresources({ props, services }: Controller): Promise<void> {
-  const stored = await services.models.Controller.switchClearFlag(props.id, { clearMemory: true });
-  if (!isOk(stored)) log.console("INVOKE_CLEAR_ALL_RESOURCES", "CLEAR_FLAG_WARN", ` ${stored}`);
+/** Asks for a clear of all cards and hours. It outlives the end of the server. */
+export async function invokeClearAllresources(controller: Controller): Promise<void> {
+  if (controller.clearFlags.isHaveToReset()) log.console(SUB_MODULE, "CLEAR_FLAG_WARN");
+  else {
+    await storeFlag(controller, true);
+    controller.clearFlags.inokeReset();
+  }
+}
+
+/** Clears all cards and hours of a controller that was added, before anything is written into it. */
+export async function clearAllResourceThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { clearFlags, info, props, services } = controller;
+  const busy = controller.startBusy("CLEAR_MEMORY");
+  const result = await attempt(async () => {
+    const { entityId } = unwrap(await services.models.Controller.getProps(props.id));
+    if (entityId === null) {
+      const memory = new CardMemory(controller, bus);
+      const cells = await countUsedCells(controller, memory);
+      controller.updateBusy(busy, 0, cells);
+      unwrap(await new Clearing(cells).goOn(memory, () => giveWayToRemovals(controller)));
+      const banks = new Banks(controller, bus);
+      for (let slot = 0; slot < TIMEZONE_COUNT; slot++)
+        unwrap(await banks.write(TIMEZONES_BASE_ADDRESS + slot * TIMEZONE_SIZE, ALWAYS));
+      unwrap(await services.models.ControllerMemory.deleteByCntrlId(props.id));
+      Object.assign(info, { identifiersQty: 0, identifiersQtyInMap: 0 });
+      await storeFlag(controller, false);
+    } else {
+      // People go in and out there. A write of all cards clears the memory, too, and has the new ones ready.
+      invokeSyncIdentifiers(controller, undefined, CORE);
+    }
+    clearFlags.resetAll();
+    return ok(`Controller:[${props.serial}] Clear All Resource Thread`);
+  });
+  controller.endBusy(busy);
+  return result;
+}
+
+/** How many cells may hold a card, by the controller or by our tables. */
+export async function countUsedCells(controller: Controller, memory: CardMemory): Promise<number> {
+  const { end } = await CardSlots.read(controller, memory);
+  return Math.min(Math.max(await memory.countCells(), end), memory.capacity);
+}
+
+async function storeFlag({ props, services }: Controller, clearMemory: boolean): Promise<void> {
+  const stored = await services.models.Controller.switchClearFlag(props.id, { clearMemory });
+  if (!isOk(stored)) log.console(SUB_MODULE, "CLEAR_SWITCH_FLAG_ERROR", ` ${stored}`);
 }

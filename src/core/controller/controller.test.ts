@@ -75,14 +75,6 @@ onBothEngines((database) => {
       expect(controller.status).toBe("ONLINE");
     });
 
-    test("stays online while cards are written", () => {
-      controller.setSyncState();
-      expect(controller.status).toBe("SYNCING");
-      controller.setOnlineState();
-      controller.setSyncState();
-      expect(controller.status).toBe("ONLINE");
-    });
-
     test("follows the operator's switch", async () => {
       expect((await controller.switchState("off")).status).toBe("ERROR_INVALID_PARAMETER");
       await controller.switchState("disactive");

@@ -1,12 +1,12 @@
 import type { ControllerRow } from "../../models/controller.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
-import type { FireAlarm } from "../accessGatewayClass.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
+import type { HeardFire } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -14,12 +14,11 @@ import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
 import { log } from "./log.ts";
-import { Runs } from "./longRun.ts";
+import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
 import { IdentifiersSmartSyncStorageClass, type StoredAction } from "./pendingCards.ts";
 import { type ControllerFields, ControllerProps } from "./props.ts";
 import { DeleteCardsClass } from "./removals.ts";
-import { RewriteIdentifiersStorageClass } from "./rewriting.ts";
 import { CORE } from "./syncLog.ts";
 import { startTestEvents } from "./testEvents.ts";
 import {
@@ -83,8 +82,10 @@ export class Controller {
   lastFireCmdStamp = 0;
   /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
   firesKnownAt = Date.now();
-  /** For a fire that we have heard of late. It is raised unless the journal goes on to tell of the end. */
-  lateFireAlarm: FireAlarm | undefined;
+  /** A fire that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
+  lateFire: HeardFire | undefined;
+  /** When the last fire began for which it has raised the alarm, on its own clock. */
+  lastFireHeard = 0;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
@@ -112,8 +113,10 @@ export class Controller {
   fullWrite: FullWrite | undefined;
   readonly process: ControllerProcess = { syncIdentifiers: { status: "IDLE", error: null, map: [] } };
   smartSyncLogLastError: string | null = null;
-  /** Of anything that was to be written. */
-  writingFailedAt: number | undefined;
+  /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
+  maintenance: Run | undefined;
+  /** When each kind of writing failed last. */
+  readonly writingFailures = new Map<Run, number>();
 
   private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
@@ -133,8 +136,7 @@ export class Controller {
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
-      deleteIdentifier: new DeleteCardsClass(this),
-      rewriteIdentifiers: new RewriteIdentifiersStorageClass(this),
+      deleteIdentifier: new DeleteCardsClass(),
     };
     this.clearFlags = new ClearFlagsClass(clearFlag);
     this.pendingIdentifiersSync = cardWrite !== undefined;
@@ -196,7 +198,7 @@ export class Controller {
   /** Somebody has switched it on. What happened while it was off is no alarm any more. */
   forgetOldFires(): void {
     this.firesKnownAt = Date.now();
-    this.lateFireAlarm = undefined;
+    this.lateFire = undefined;
   }
 
   /** One missed poll, or with `force` the loss of the line. */
@@ -220,14 +222,6 @@ export class Controller {
     log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
     // One that goes on sees to it when it ends.
     if (this.pendingIdentifiersSync && !this.invokeIdentifiersFlag) invokeSyncIdentifiers(this);
-  }
-
-  /** A write has begun. A controller that is online stays so: its work shows in the busy mark. */
-  setSyncState(): void {
-    if (this.status === ControllerConnSt.ONLINE) return;
-    this.answered(ControllerConnSt.SYNCING);
-    log.console("SET_SYNC_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_SYNC_STATE", "SYNC_STATE_ACTIVE", this.serial);
   }
 
   setDisactiverState(): void {

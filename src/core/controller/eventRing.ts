@@ -78,6 +78,10 @@ export interface EventReadPlan {
   lastReadAddress: number;
 }
 
+export function countRecords({ segments }: EventReadPlan): number {
+  return segments.reduce((sum, { from, to }) => sum + to - from, 0) / EVENT_SIZE;
+}
+
 /** What a controller has written between two pointers. Behind the end of the ring it has gone on at its beginning. */
 export function planEventReadSegments(
   startPointer: number | undefined,

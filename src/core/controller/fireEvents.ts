@@ -1,3 +1,5 @@
+import type { ControllerEventRow } from "../../models/controllerEvent.ts";
+import type { Models } from "../../models/registry.ts";
 import type { FireAlarm } from "../accessGatewayClass.ts";
 import { EventType } from "../vantel_event_info.ts";
 import { doorTimeOf, type JournalRecord } from "./journalEvents.ts";
@@ -20,79 +22,126 @@ const ON_BY_COMMAND = 1;
 /** The bits of the state that comes with a fire event. */
 const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
 
+/** What tells whether a controller is in evacuation. */
+const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
+
+interface FireEvent {
+  flags?: number | null;
+  /** On the controller's clock, as if that showed UTC. */
+  time?: number | null;
+}
+
+/** A fire that a controller has noticed by itself, and when. */
+export interface HeardFire {
+  alarm: FireAlarm;
+  time: number;
+}
+
 /** People may be in danger: their doors wait neither for the database nor for anything else on the line. */
 export function lookForFires(controller: Controller, records: readonly JournalRecord[]): void {
   for (const record of records) {
-    const { type, flags } = record;
-    if (type.code === EventType.EVENT_REBOOT) handleRestart(controller);
-    if (type.code === EventType.EVENT_FIRE)
-      handleFireEvent(controller, { flags, time: doorTimeOf(record, controller) });
+    if (record.type.code === EventType.EVENT_REBOOT) handleRestart(controller);
+    if (record.type.code === EventType.EVENT_FIRE) handleFireEvent(controller, fireEvent(controller, record));
   }
+}
+
+/** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
+export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
+  const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
+  if (last?.type.code !== EventType.EVENT_FIRE) return;
+  const fire = newFire(controller, fireEvent(controller, last));
+  if (fire) raise(controller, fire);
 }
 
 /** All that the controller had written by then has been looked through. */
 export function endLookingForFires(controller: Controller, at: number): void {
-  const { lateFireAlarm } = controller;
+  const { lateFire } = controller;
   controller.firesKnownAt = Math.max(controller.firesKnownAt, at);
-  controller.lateFireAlarm = undefined;
-  if (lateFireAlarm) raise(controller, lateFireAlarm);
+  controller.lateFire = undefined;
+  if (lateFire) raise(controller, lateFire);
 }
 
-/** Whether a controller was in evacuation when it wrote the last record that tells of it. */
-export function isEvacuating({ type_num, flags }: { type_num: number; flags: number | null }): boolean {
-  return type_num === EventType.EVENT_FIRE && isGoingIn(flags);
+/** Whether the controllers were in evacuation, by their ids. */
+export async function readEvacuations(
+  { ControllerEvent }: Models,
+  ids: number[],
+): Promise<Map<number, boolean>> {
+  const last = await ControllerEvent.newestOf(ids, [...typesOfFires]);
+  const isEvacuating = ({ type_num, flags }: ControllerEventRow) =>
+    type_num === EventType.EVENT_FIRE && isGoingIn(flags);
+  return new Map(Array.from(last, ([id, event]) => [id, isEvacuating(event)]));
 }
 
 /**
  * Takes over what a controller reports of its evacuation. One that has begun without us puts the whole site into
- * fire mode, unless that was long ago. The time is the controller's own, as if its clock showed UTC.
+ * fire mode, unless that was long ago.
  */
-export function handleFireEvent(
-  controller: Controller,
-  { flags = 0, time }: { flags?: number | null; time?: number | null },
-): void {
-  const { props } = controller;
-  const reason = (flags ?? 0) & 0xff;
-  const reasonName = FIRE_EVENT_REASON[reason] ?? `Unknown reason ${reason}`;
-  const states = FIRE_EVENT_STATES.filter((_, bit) => (flags ?? 0) & (0x100 << bit));
-  const now = Date.now();
-  const age = time ? now + (props.utcTimeZone.GMTOffset ?? 0) - time : Number.NaN;
-  // A lost line can have kept us from it.
-  const isFresh =
-    age >= -FIRE_EVENT_MAX_AGE_MS && age <= FIRE_EVENT_MAX_AGE_MS + now - controller.firesKnownAt;
+export function handleFireEvent(controller: Controller, event: FireEvent): void {
+  const { flags } = event;
   const isOn = isGoingIn(flags);
+  const fire = newFire(controller, event);
+  const states = FIRE_EVENT_STATES.filter((_, bit) => (flags ?? 0) & (0x100 << bit));
+  const about = `CONTROLLER S/N: [${controller.props.serial}] REASON: [${reasonOf(event).reasonName}]`;
+  const details = ` ${about} FLAGS: [Fire[${states.join(",") || "Norm"}]] FRESH: [${isFresh(controller, event)}]`;
+  log.report("FIRE_EVENT", "FIRE_EVENT_INFO", details);
 
   controller.fireState = isOn ? 1 : 0;
   controller.modes.update({ fireMode: isOn });
-  if (!isOn) controller.lateFireAlarm = undefined;
-  log.report(
-    "FIRE_EVENT",
-    "FIRE_EVENT_INFO",
-    ` CONTROLLER S/N: [${props.serial}] REASON: [${reasonName}] FLAGS: [Fire[${states.join(",") || "Norm"}]] FRESH: [${isFresh}]`,
-  );
-  if (!isOn || reason === ON_BY_COMMAND || !isFresh) return;
-  const alarm = { controllerId: props.id, serial: props.serial, reason, reasonName };
+  if (!isOn) controller.lateFire = undefined;
+  if (!fire) return;
   // Of an older one the next records may tell the end.
-  if (age > FIRE_EVENT_MAX_AGE_MS) controller.lateFireAlarm = alarm;
-  else raise(controller, alarm);
+  if (ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) controller.lateFire = fire;
+  else raise(controller, fire);
+}
+
+function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
+  return { flags: record.flags, time: doorTimeOf(record, controller) };
+}
+
+/** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
+function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
+  const { props, lastFireHeard } = controller;
+  const { reason, reasonName } = reasonOf(event);
+  const { time } = event;
+  if (!isGoingIn(event.flags) || reason === ON_BY_COMMAND || !time || !isFresh(controller, event))
+    return undefined;
+  if (time <= lastFireHeard) return undefined;
+  return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
+}
+
+function reasonOf({ flags }: FireEvent) {
+  const reason = (flags ?? 0) & 0xff;
+  return { reason, reasonName: FIRE_EVENT_REASON[reason] ?? `Unknown reason ${reason}` };
+}
+
+/** A lost line or a long journal can have kept us from a record for longer than a minute. */
+function isFresh(controller: Controller, event: FireEvent): boolean {
+  const age = ageOf(controller, event);
+  const sinceKnown = Date.now() - controller.firesKnownAt;
+  return age >= -FIRE_EVENT_MAX_AGE_MS && age <= FIRE_EVENT_MAX_AGE_MS + sinceKnown;
+}
+
+function ageOf({ props }: Controller, { time }: FireEvent): number {
+  return time ? Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time : Number.NaN;
 }
 
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
 function handleRestart(controller: Controller): void {
   controller.fireState = 0;
   controller.modes.update({ fireMode: false });
-  controller.lateFireAlarm = undefined;
+  controller.lateFire = undefined;
   controller.lastFireCmdStamp = 0;
   controller.fireOnPending = true;
 }
 
-function isGoingIn(flags: number | null): boolean {
+function isGoingIn(flags: number | null | undefined): boolean {
   return ((flags ?? 0) & 1) === 1;
 }
 
-function raise({ services }: Controller, alarm: FireAlarm): void {
+function raise(controller: Controller, { alarm, time }: HeardFire): void {
+  controller.lastFireHeard = time;
   try {
-    services.accessGate.eventTransmiter.transmitFireAlarm(alarm);
+    controller.services.accessGate.eventTransmiter.transmitFireAlarm(alarm);
   } catch (error) {
     // Whoever listens must not keep the rest of the journal from being read.
     log.fault("FIRE_EVENT", error);

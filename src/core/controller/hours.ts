@@ -1,4 +1,4 @@
-import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, found, isOk, ok } from "../../utils/response.ts";
 import { Banks } from "./banks.ts";
 import type { ControllerSyncProccess } from "./fullWriteStages.ts";
 import { log } from "./log.ts";
@@ -47,9 +47,11 @@ export async function smartSyncScheduleThread(controller: Controller, bus: Bus):
     const periods = waiting ?? (await readZoneHours(controller));
     const written = periods ? await writePeriodToController(controller, bus, periods) : ok("No hours");
     // What no controller can take would wait for ever.
-    if (!isOk(written) && written.status !== "ERROR_INVALID_PARAMETER") return written;
+    if (written.status === "ERROR_INVALID_PARAMETER")
+      log.fault("SYNC_SCHEDULE_THREAD", `${serial} ${written}`);
+    else if (!isOk(written)) return written;
     scheduleSmart.clear(waiting);
-    return isOk(written) ? ok("Sync shcedule succssfully.") : written;
+    return ok("Sync shcedule succssfully.");
   });
   log.console("SYNC_SCHEDULE_THREAD", "SMART_SYNC_PERIODS_END_INFO", serial);
   controller.endBusy(busy);
@@ -84,8 +86,7 @@ export async function readZoneHours({
   props,
   services,
 }: Controller): Promise<readonly ZonePeriod[] | undefined> {
-  const read = await services.models.Controller.getTimePeriods(props.id);
-  return read.status === "ERROR_NOT_FOUND" ? undefined : unwrap(read);
+  return found(await services.models.Controller.getTimePeriods(props.id));
 }
 
 /** Writes the hours of a zone in their order: the mask of a card counts them so. Those that are there stay. */

@@ -3,7 +3,6 @@ import { nowText, timeDiff } from "../helpers.ts";
 import { cardSize } from "./cardCells.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
 import { endLookingForFires } from "./fireEvents.ts";
-import { preapareAndPushEvents } from "./journalEvents.ts";
 import { isBack, readNewEvents, readPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
@@ -41,10 +40,6 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
-    }
-    for (let [read] = journal.unprepared; read; [read] = journal.unprepared) {
-      await preapareAndPushEvents(controller, bus, read);
-      journal.unprepared.shift();
     }
     const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
     return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);

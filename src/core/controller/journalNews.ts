@@ -1,14 +1,16 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { nowText } from "../helpers.ts";
 import {
+  countRecords,
   EVENT_SIZE,
+  type EventReadPlan,
   isSameEvent,
   normalizeEventReadPointer,
   planEventReadSegments,
   planFullEventRing,
 } from "./eventRing.ts";
-import { lookForFires } from "./fireEvents.ts";
-import { knownEvent } from "./journalEvents.ts";
+import { lookAheadForFires, lookForFires } from "./fireEvents.ts";
+import { knownEvent, preapareAndPushEvents } from "./journalEvents.ts";
 import { controllerReadEvents, type ReadEvents } from "./journalReading.ts";
 import { reportLoss } from "./journalStore.ts";
 import { log } from "./log.ts";
@@ -20,30 +22,32 @@ const SUB_MODULE = "SYNC_EVENT_THREAD";
 /** A read of so many records shows as a long operation. */
 const LONG_EVENT_READ_CELLS = 600;
 
+/** Records that are read within a turn, also on a full bus. */
+const SHORT_EVENT_READ_CELLS = 240;
+
+/** Records that one command reads. */
+const NEWEST_CELLS = 12;
+
 /** More records than a door writes from one visit to the next. */
 const JUMP_CELLS = 40;
 
 /** A false reply passes the checksum now and then. What it says of the pointer holds only if it is near, or said twice. */
-export async function readPointers(
-  controller: Controller,
-  { header, line }: Bus,
-): ReturnType<typeof readPointer> {
-  const { info, props } = controller;
-  const ask = () => readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
-  const first = await ask();
+export async function readPointers(controller: Controller, bus: Bus): ReturnType<typeof readPointer> {
+  const first = await askPointers(controller, bus);
   const area = ringSize(controller);
   if (!isOk(first) || !isJump(startOf(controller, first.data), first.data.writeEventPointer, area))
     return first;
-  const second = await ask();
+  const second = await askPointers(controller, bus);
   if (!isOk(second) || !isJump(first.data.writeEventPointer, second.data.writeEventPointer, area))
     return second;
   return failure("ERROR_NOT_READY", "The write pointer is uncertain");
 }
 
-/**
- * Reads what is new and looks through it for fires, the whole of it before anything else is done. Answers whether
- * everything up to the controller's write pointer is read.
- */
+function askPointers({ info, props }: Controller, { header, line }: Bus): ReturnType<typeof readPointer> {
+  return readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
+}
+
+/** Reads what is new, and looks through it for fires. Answers whether that is all up to the write pointer. */
 export async function readNewEvents(
   controller: Controller,
   bus: Bus,
@@ -63,18 +67,19 @@ export async function readNewEvents(
   }
   journal.next = startOf(controller, pointers);
   journal.isDoubtful ||= journal.isLapped || isJump(journal.next, end, area);
-  const plan = () =>
-    journal.isLapped ? planFullEventRing(end, area) : planEventReadSegments(journal.next, end, area);
-  const left = () => plan().segments.reduce((sum, { from, to }) => sum + to - from, 0) / EVENT_SIZE;
+  const left = () => countRecords(planNews(controller, end));
   if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
   const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
   try {
+    await prepareRead(controller, bus);
     while (left() > 0) {
-      const read = await controllerReadEvents(controller, bus, plan());
+      if (left() > SHORT_EVENT_READ_CELLS) await glanceAtNewest(controller, bus);
+      const read = await controllerReadEvents(controller, bus, planNews(controller, end));
       if (!isOk(read)) return giveUp(controller, read);
       // The line was lost on the way: these may be records of different rounds.
       if (journal.wasAway) return false;
       take(controller, read.data);
+      await prepareRead(controller, bus);
       controller.updateBusy(busy, (busy?.total ?? 0) - left());
     }
     journal.isDoubtful = false;
@@ -82,6 +87,13 @@ export async function readNewEvents(
   } finally {
     controller.endBusy(busy);
   }
+}
+
+/** What is to be read up to a write pointer. */
+export function planNews(controller: Controller, end: number): EventReadPlan {
+  const { isLapped, next } = controller.journal;
+  const area = ringSize(controller);
+  return isLapped ? planFullEventRing(end, area) : planEventReadSegments(next, end, area);
 }
 
 function take(controller: Controller, read: ReadEvents): void {
@@ -99,6 +111,25 @@ function take(controller: Controller, read: ReadEvents): void {
   journal.isLapped = false;
   journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful });
   props.eventQty += records.length;
+}
+
+/** What an earlier run has left comes first. */
+async function prepareRead(controller: Controller, bus: Bus): Promise<void> {
+  const { unprepared } = controller.journal;
+  for (let [read] = unprepared; read; [read] = unprepared) {
+    await preapareAndPushEvents(controller, bus, read);
+    unprepared.shift();
+  }
+}
+
+/** On a full bus a long journal takes minutes. Until it is read its newest records alone tell of a fire. */
+async function glanceAtNewest(controller: Controller, bus: Bus): Promise<void> {
+  const pointers = await askPointers(controller, bus);
+  if (!isOk(pointers)) return;
+  const to = normalizeEventReadPointer(pointers.data.writeEventPointer, ringSize(controller)) ?? 0;
+  const newest = { from: Math.max(to - NEWEST_CELLS * EVENT_SIZE, 0), to, isTail: false };
+  const read = await controllerReadEvents(controller, bus, { segments: [newest], lastReadAddress: to });
+  if (isOk(read)) lookAheadForFires(controller, read.data.eventList);
 }
 
 /** Whether it was off the bus, or may have been. Then it is visited as if it had news. */

@@ -1,3 +1,4 @@
+import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { ReadRecords } from "./journalEvents.ts";
 import { JournalStore } from "./journalStore.ts";
@@ -10,9 +11,11 @@ export class JournalState {
   /** We were away, and the controller may have filled its whole ring meanwhile. */
   wasAway = true;
   /** All records are new, although the next one comes from where we have stopped. */
-  isLapped = false;
+  isLapped: boolean;
   /** Until the journal is read to its end, records can come that are stored already. */
   isDoubtful = false;
+  /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
+  lacksPast: boolean;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
   readonly store: JournalStore;
@@ -28,12 +31,22 @@ export class JournalState {
   ) {
     this.store = new JournalStore(controller);
     this.toldPointer = controller.info.readEventPointer;
+    this.isLapped = this.toldPointer === WHOLE_JOURNAL;
+    this.lacksPast = this.toldPointer === undefined;
+  }
+
+  /** Has the next visit read the whole ring, from its oldest record on. */
+  readPast(): void {
+    this.lacksPast = false;
+    this.isLapped = true;
+    this.wasAway = true;
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */
   saveEventReadPointer(pointer: number): void {
     this.next = pointer;
     this.last = undefined;
+    this.lacksPast = false;
     this.isLapped = false;
     // What is being read at this moment is from before.
     this.wasAway = true;

@@ -1,7 +1,10 @@
 import { unwrap } from "../../utils/response.ts";
 import { EmployeeLockModeClass } from "../employeeLockModeClass.ts";
-import type { Card } from "./cardWork.ts";
 import type { ControllerServices } from "./types.ts";
+
+interface Owned {
+  employeeId?: number | null;
+}
 
 /**
  * Tells whose owner is under a lock period now. Such cards stay out of the doors; from now on the period counts as one
@@ -9,12 +12,12 @@ import type { ControllerServices } from "./types.ts";
  */
 export async function findLocked(
   { models }: ControllerServices,
-  cards: readonly Card[],
-): Promise<(card: Card) => boolean> {
-  const owners = new Set(cards.flatMap(({ props }) => props.employeeId ?? []));
+  cards: readonly Owned[],
+): Promise<(card: Owned) => boolean> {
+  const owners = new Set(cards.flatMap(({ employeeId }) => employeeId ?? []));
   if (owners.size === 0) return () => false;
   const periods = await new EmployeeLockModeClass(models).checkLockModeById([...owners]);
   if (periods.status === "ERROR_NOT_FOUND") return () => false;
   const locked = new Set<number | null | undefined>(unwrap(periods).map(({ employeeId }) => employeeId));
-  return ({ props }) => locked.has(props.employeeId);
+  return ({ employeeId }) => locked.has(employeeId);
 }

@@ -76,7 +76,7 @@ onBothEngines((database) => {
       const { props, info, resources, clearFlags, status } = find(1);
       expect(status).toBe("OFFLINE");
       expect(info.readEventPointer).toBe(64);
-      expect(clearFlags.stored).toMatchObject({ clearMemory: true });
+      expect(clearFlags.isHaveToReset()).toBe(true);
       expect(props.modePeriods).toMatchObject([{ days: 31, from: "08:00", to: "18:00", mode: 1 }]);
       expect(find(2).props.modePeriods).toBeUndefined();
       const waiting = resources.identifiersActionsList.list();

@@ -1,14 +1,68 @@
-import type { Controller } from "./types.ts";
+import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { timeDiff } from "../helpers.ts";
+import { isCardExpired } from "./cardCells.ts";
+import { CardMemory } from "./cardMemory.ts";
+import { CardSlots } from "./cardSlots.ts";
+import { findLocked } from "./lockedEmployees.ts";
+import { log } from "./log.ts";
+import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
 
+/** The cards in a controller whose time is over, or whose owners are under a lock period. */
 export class DeleteCardsClass {
-  constructor(readonly controller: Controller) {}
+  /** By id, with the time at which the controller refused to clear them. */
+  private readonly cardsForDelete = new Map<number, number | undefined>();
 
   isReady(): boolean {
-    return false;
+    return this.getList().length > 0;
   }
 
-  /** Looks for cards whose access has ended. */
-  async triggerReconciliation(): Promise<void> {}
+  /** Those that can be cleared now. */
+  getList(): number[] {
+    const isDue = (refusedAt = 0) => timeDiff(Date.now(), refusedAt, REPAIR_TIME_MS);
+    return [...this.cardsForDelete].flatMap(([id, refusedAt]) => (isDue(refusedAt) ? id : []));
+  }
+
+  add(cardIds: readonly number[]): void {
+    for (const id of cardIds) if (!this.cardsForDelete.has(id)) this.cardsForDelete.set(id, undefined);
+  }
+
+  refuse(cardId: number): void {
+    this.cardsForDelete.set(cardId, Date.now());
+  }
+
+  commit(cardId: number): void {
+    this.cardsForDelete.delete(cardId);
+  }
+}
+
+/** Clears the cards whose access has ended, unless it has begun again since they were found. */
+export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { fullWrite, resources, services } = controller;
+  const { deleteIdentifier } = resources;
+  const ids = deleteIdentifier.getList();
+  const busy = controller.startBusy("IDENTIFIERS_WRITE", ids.length);
+  const result = await attempt(async () => {
+    const rows = await services.models.Identifier.table.byId(ids, ["employeeId", "validTo"]);
+    const isLocked = await findLocked(services, [...rows.values()]);
+    const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+    for (const [index, id] of ids.entries()) {
+      const card = rows.get(id);
+      if (!card || isCardExpired(card) || isLocked(card)) {
+        fullWrite?.passOver(id);
+        const cleared = await slots.clear(id);
+        if (!isOk(cleared)) {
+          log.console("RECONCILIATION", "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR", `  MESSAGE: [${cleared}]`);
+          deleteIdentifier.refuse(id);
+          continue;
+        }
+      }
+      deleteIdentifier.commit(id);
+      controller.updateBusy(busy, index + 1);
+    }
+    return ok("Cards without access are cleared");
+  });
+  controller.endBusy(busy);
+  return result;
 }
 
 /** Whether a run that goes on has the card among those that it is going to write. */
@@ -16,7 +70,12 @@ export function isAboutToWrite({ fullWrite, resources }: Controller, cardId: num
   return fullWrite?.isAboutToWrite(cardId) || resources.identifiersActionsList.isAboutToWrite(cardId);
 }
 
-/** Whether cards wait to be taken out of a controller. Whatever else it is busy with gives way to that. */
+/** Whether cards wait to be taken out of a controller. */
 export function hasRemovals({ resources }: Controller): boolean {
   return resources.deleteIdentifier.isReady() || resources.identifiersActionsList.hasRemovals();
+}
+
+/** Whatever else a controller is busy with asks this between two cells. What is thrown interrupts it. */
+export function giveWayToRemovals(controller: Controller): void {
+  if (hasRemovals(controller)) throw failure("ERROR_NOT_READY", "Cards have to be taken out first");
 }

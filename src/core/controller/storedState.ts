@@ -1,8 +1,7 @@
 import type { Models } from "../../models/registry.ts";
-import { EventType } from "../vantel_event_info.ts";
 import type { SyncOrigin } from "./cardWork.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import { isEvacuating } from "./fireEvents.ts";
+import { readEvacuations } from "./fireEvents.ts";
 import { describePeriods } from "./modeZones.ts";
 import type { StoredAction } from "./pendingCards.ts";
 import type { ZoneDescription } from "./types.ts";
@@ -20,10 +19,8 @@ export interface StoredState {
 }
 
 /** Takes as many statements for a whole bus as for one controller. */
-export async function readStoredStates(
-  { ControllerAction, ControllerEvent, Identifier, ModePeriods, RequestedCardWrite }: Models,
-  ids: number[],
-): Promise<Map<number, StoredState>> {
+export async function readStoredStates(models: Models, ids: number[]): Promise<Map<number, StoredState>> {
+  const { ControllerAction, ControllerEvent, Identifier, ModePeriods, RequestedCardWrite } = models;
   if (ids.length === 0) return new Map();
   const periods = await ModePeriods.table.findAll({ cntrlId: ids });
   const actions = await ControllerAction.table.findAll({ controllerId: ids });
@@ -31,7 +28,7 @@ export async function readStoredStates(
   const cardWrites = await RequestedCardWrite.table.findAll({ controllerId: ids });
   const cards = new Map(Array.from(identifiers, ([id, { pinCode, ...card }]) => [id, card]));
   const lastEvents = await ControllerEvent.newestOf(ids);
-  const lastOfFires = await ControllerEvent.newestOf(ids, [EventType.EVENT_FIRE, EventType.EVENT_REBOOT]);
+  const evacuations = await readEvacuations(models, ids);
 
   const states = new Map(ids.map((id): [number, StoredState] => [id, { actions: [] }]));
   for (const { id, cntrlId, ...period } of periods) {
@@ -47,9 +44,8 @@ export async function readStoredStates(
     if (state) state.cardWrite = { mode: mode as SyncOrigin["mode"], user: user ?? "-" };
   }
   for (const [id, state] of states) {
-    const [lastEvent, ofFire] = [lastEvents.get(id), lastOfFires.get(id)];
-    state.lastEvent = lastEvent;
-    state.isEvacuating = ofFire !== undefined && isEvacuating(ofFire);
+    state.lastEvent = lastEvents.get(id);
+    state.isEvacuating = evacuations.get(id);
   }
   return states;
 }

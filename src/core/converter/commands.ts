@@ -1,5 +1,5 @@
 import { wholeNumber } from "../../models/database/conditions.ts";
-import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { type BasicResponse, failure, ok } from "../../utils/response.ts";
 import {
   type AddedController,
   type Controller,
@@ -16,7 +16,6 @@ import {
 } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { ConverterStatus } from "../vantelTypes.ts";
-import { log } from "./log.ts";
 import type { QueueEntry } from "./types.ts";
 
 const sides = new Map<unknown, 0 | 1>([
@@ -76,8 +75,10 @@ export class OperatorCommands {
     const name = `Controller [${controllerId}]`;
     const controller = this.find(controllerId);
     if (!controller) return failure("ERROR_INVALID_DATA", `${name} is not found in converter list`);
-    if (controller.busy)
-      return failure("ERROR_BUSY", `${name} is busy: ${controller.busy.operation}`, { busy: true });
+    if (controller.busy || controller.maintenance) {
+      const what = controller.busy?.operation ?? "MAINTENANCE";
+      return failure("ERROR_BUSY", `${name} is busy: ${what}`, { busy: true });
+    }
     const isClear = operation === "clear";
     const refusal =
       this.checkControllerLink(controller) ??
@@ -87,15 +88,7 @@ export class OperatorCommands {
     if (!isClear && !options.cards && !options.events)
       return failure("ERROR_INVALID_PARAMETER", "Nothing to read: cards and events are disabled");
 
-    const work: QueueEntry = {
-      controllerId,
-      fireLock: isClear,
-      function: isClear ? clearMemoryKeepSettings : (one, bus) => importAllData(one, bus, options),
-    };
-    void converter.queue.push(work).then((result) => {
-      const text = `Converter [${converter.props.serial}] controller [${controllerId}] operation [${operation}]`;
-      if (!isOk(result)) log.fault("CONTROLLER MAINTENANCE", `${text} failed ${result}`);
-    });
+    controller.maintenance = isClear ? clearMemoryKeepSettings() : importAllData(options);
     return ok(`${name} maintenance [${operation}] queued`, { controllerId, operation });
   }
 

@@ -1,2 +1,38 @@
-/** The firmware update of the whole server: there is one at a time, and while it runs no converter is polled. */
-export const firmwareGlobal: { updating: boolean; result: unknown } = { updating: false, result: null };
+import { type BasicResponse, failure } from "../../utils/response.ts";
+
+/** Where the latest firmware update of the server stands, or why it was refused. */
+export interface FirmwareProgress {
+  status: "progress" | "ok" | "error";
+  /** None with an error. */
+  percent: number | null;
+  /** Of the device itself; "-" when it isn't known. */
+  serial: string;
+  /** Through which the update goes. */
+  converterId: number;
+  /** What was wrong. */
+  message: string;
+}
+
+/** There is one update at a time, whatever the device. */
+export const firmwareGlobal: { updating: boolean; result: FirmwareProgress | null } = {
+  updating: false,
+  result: null,
+};
+
+/** Why there can't be another one now. */
+export const UPDATE_IS_RUNNING = "Обновление прошивки уже выполняется";
+
+export function firmwareSetResult(
+  status: FirmwareProgress["status"],
+  percent: number | null,
+  serial: string | number | null | undefined,
+  converterId: number,
+  message = "",
+): void {
+  firmwareGlobal.result = { status, percent, serial: String(serial ?? "-"), converterId, message };
+}
+
+/** What is thrown to end an update, in words for the operator. */
+export function refusal(text: string): BasicResponse<never> {
+  return failure("ERROR", text);
+}

@@ -42,7 +42,6 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
   FIRE_MODE_ACTION: { visit: openForEvacuation },
-  CONTROLLER_CHECK_RECONSILATION_CARDS: { visit: findEndedAccess, end: "CONTROLLER_SYNC_SCHEDULE_END" },
 };
 
 /** Tells a controller of the fire that has restarted during it, or was away. */
@@ -118,11 +117,6 @@ function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller
 async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   if (getFireCommandKind(controller) !== "DOOR") return;
   if (isOk(await setDoorState(controller, bus, 1))) controller.fireOnPending = false;
-}
-
-async function findEndedAccess(converter: ConvertorClass, controller: Controller): Promise<void> {
-  if (!converter.checkFireLock(controller))
-    await controller.resources.deleteIdentifier.triggerReconciliation();
 }
 
 function serials(converter: { serial?: string }, { props }: Controller): string {

@@ -65,7 +65,7 @@ async function open(converter: ConvertorClass, client: VantelClient): Promise<bo
 }
 
 /** Runs with every tick while a converter is switched off: to controllers that are offline nothing happens. */
-function setControllersOffline({ controllersManager }: ConvertorClass): void {
+export function setControllersOffline({ controllersManager }: ConvertorClass): void {
   let controller = controllersManager.getNextActiveController(true);
   for (; controller; controller = controllersManager.getNextActiveController())
     controller.setOfflineState(true);

@@ -232,7 +232,9 @@ export class Polling {
     const end = Date.now();
     this.longestVisit = Math.max(end - begin, LONGEST_VISIT);
     for (const controller of controllersToWrite(converter, this.lastWritten)) {
-      if (timeDiff(Date.now(), end, this.longestVisit) || !(await this.nextTurn())) break;
+      // The one that gets all its cards comes last, and has its visit in any case.
+      if (timeDiff(Date.now(), end, this.longestVisit) && !controller.fullWrite) continue;
+      if (!(await this.nextTurn())) break;
       this.lastWritten = controller;
       await write(converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
     }

@@ -14,9 +14,12 @@ export class Reconnection {
   awaitingDevice = false;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;
+  /** The device starts anew. It can be there again at any moment of that time. */
+  private start = { begin: 0, ms: 0 };
 
   get isQuick(): boolean {
-    const { reconnectErrorCount } = this;
+    const { reconnectErrorCount, start } = this;
+    if (Math.abs(Date.now() - start.begin) < start.ms) return true;
     return reconnectErrorCount > 0 && reconnectErrorCount <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
   }
 
@@ -53,6 +56,11 @@ export class Reconnection {
   retryNow(): void {
     this.succeed();
     this.lastReconnectTimeStamp = 0;
+  }
+
+  awaitStart(ms: number): void {
+    this.start = { begin: Date.now(), ms };
+    this.retryNow();
   }
 
   /** An exchange failed and the line was closed for it. */

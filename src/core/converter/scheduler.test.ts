@@ -18,7 +18,7 @@ test("a round reads the journals between all other steps", () => {
   scheduler.begin("PULL_CONTROLLER_INFO");
   scheduler.begin("FIRE_MODE_ACTION");
   vi.advanceTimersByTime(6000);
-  const round = take(scheduler, 11, "FIRE");
+  const round = take(scheduler, 10, "FIRE");
   expect(round.filter((_, index) => index % 2 === 0).slice(0, 5)).toEqual(
     Array(5).fill("SYNC_CONTROLLER_EVENTS"),
   );
@@ -28,22 +28,21 @@ test("a round reads the journals between all other steps", () => {
     "SYNC_CONTROLLER_FIRE_MODE",
     "SYNC_CONTROLLER_GENERIC_INFO",
     "FIRE_MODE_ACTION",
-    "CONTROLLER_CHECK_RECONSILATION_CARDS",
   ]);
 });
 
 test("a step that isn't due gives its turn to the journals", () => {
   const scheduler = new Scheduler();
-  take(scheduler, 11);
-  expect(new Set(take(scheduler, 11))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
+  take(scheduler, 10);
+  expect(new Set(take(scheduler, 10))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
 });
 
 test("controllers are asked for their information only after the converter", () => {
   const scheduler = new Scheduler();
-  expect(take(scheduler, 11)).not.toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).not.toContain("PULL_CONTROLLER_INFO");
   scheduler.begin("PULL_CONTROLLER_INFO");
   vi.advanceTimersByTime(5000);
-  expect(take(scheduler, 11)).toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).toContain("PULL_CONTROLLER_INFO");
 });
 
 test("a new mode comes before the round, and begins again when it was cut short", () => {

@@ -9,7 +9,6 @@ const intervals = {
   SYNC_CONTROLLER_FIRE_MODE: 500,
   SYNC_CONTROLLER_GENERIC_INFO: 4000,
   FIRE_MODE_ACTION: 6000,
-  CONTROLLER_CHECK_RECONSILATION_CARDS: 10_000,
 };
 
 export type PollStep = keyof typeof intervals;
@@ -26,7 +25,6 @@ const listControllerAction: readonly PollStep[] = [
   "SYNC_CONTROLLER_GENERIC_INFO",
   "SYNC_CONTROLLER_EVENTS",
   "FIRE_MODE_ACTION",
-  "CONTROLLER_CHECK_RECONSILATION_CARDS",
 ];
 
 /** What brings evacuation to every door of a bus, whatever its controller knows. */

@@ -16,18 +16,14 @@ function controllerWith(ready: (Store | "removals")[], fields: object): Controll
     isReady: () => ready.includes(name),
     hasRemovals: () => ready.includes("removals"),
   });
-  const stores: Store[] = [
-    "deleteIdentifier",
-    "rewriteIdentifiers",
-    "identifiersActionsList",
-    "scheduleSmart",
-  ];
+  const stores: Store[] = ["deleteIdentifier", "identifiersActionsList", "scheduleSmart"];
   return {
     props: { serial: "4682", inSystem: true },
     status: "ONLINE",
     info: cells,
     services,
     runs: { isUnderWay: () => false },
+    writingFailures: new Map(),
     resources: Object.fromEntries(stores.map((name) => [name, store(name)])),
     clearFlags: { isHaveToReset: () => false },
     ...fields,
@@ -50,9 +46,8 @@ async function firstRun(controller: Controller, converter = busOf([controller]))
 }
 
 test.each<[string, (Store | "removals")[], object, string[]]>([
-  ["removals", ["deleteIdentifier", "removals", "rewriteIdentifiers"], full, ["syncDeleteIdentifiers"]],
-  ["cards taken away", ["removals", "rewriteIdentifiers"], full, ["smartSyncIdentifiersThread"]],
-  ["cards after lock periods", ["rewriteIdentifiers"], full, ["rewriteIdentifiersThread"]],
+  ["removals", ["deleteIdentifier", "removals", "scheduleSmart"], full, ["syncDeleteIdentifiers"]],
+  ["cards taken away", ["removals", "scheduleSmart"], full, ["smartSyncIdentifiersThread"]],
   ["all cards", ["identifiersActionsList", "scheduleSmart"], full, ["syncIdentifiersThread"]],
   ["changed cards", ["identifiersActionsList", "scheduleSmart"], {}, ["smartSyncIdentifiersThread"]],
   ["changed hours", ["scheduleSmart"], {}, ["smartSyncScheduleThread"]],
@@ -61,7 +56,7 @@ test.each<[string, (Store | "removals")[], object, string[]]>([
   ["nothing while it is off line", ["removals"], { status: "WAIT_REPAIR" }, []],
   [
     "nothing but removals into a half empty door",
-    ["rewriteIdentifiers", "scheduleSmart"],
+    ["identifiersActionsList", "scheduleSmart"],
     { ...full, fullWrite: { isListing: true } },
     [],
   ],

@@ -1,6 +1,8 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
+import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
 import { ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
@@ -9,6 +11,7 @@ import { ConvertorClass } from "../converterClass.ts";
 import { CardRequests } from "../deviceManager/cardRequests.ts";
 import { ConverterPool } from "../deviceManager/pool.ts";
 import { type AccessRule, IdentifierClass } from "../identifierClass.ts";
+import { RewriteIdentifierClass } from "../rewriteCardClass.ts";
 import { ControllerTypeNum } from "../vantelTypes.ts";
 
 // The driver reads them when it is loaded.
@@ -277,5 +280,117 @@ onBothEngines((database) => {
     requests.invokeSmartSyncShcedule(new Map([[door(4682).props.id, { periods: latest }]]));
     await waitUntil(() => expect(withoutCrc(1)).toBe(`7f07002359000000${both.slice(16)}`));
     expect(hours(0)).toBe(hours(1));
+  });
+
+  test("a controller that was added is emptied, and gets the cards of the zone that it serves", async () => {
+    useSettings({ controller_auto_clear_after_add: true });
+    await drive({}, {});
+    const { Controller } = database.models;
+    const [first, second] = [door(4682).props, door(4683).props];
+    for (const address of [2, 3]) site.controller(address).put("B00001");
+    zone = await cards(2);
+    await Controller.table.update({ clearMemory: true }, {});
+    await Controller.table.update({ entityId: null }, { id: first.id });
+    await restart();
+    requests.repeatPushes(async () => ok("OK", zone));
+    await waitUntil(() => expect(numbersIn(2)).toEqual([]));
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
+    const always = "7f0000235900009c".repeat(7);
+    await waitUntil(() =>
+      expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(always),
+    );
+    await waitUntil(async () => expect(await Controller.table.count({ clearMemory: true })).toBe(0));
+    expect(second.serial).toBe("4683");
+  });
+
+  test("an operator's clear loses no event, waits for a write, and keeps the hours", async () => {
+    await drive({});
+    zone = await cards(150);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(5));
+    const hours = site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0);
+    const { id } = door(4682).props;
+    door(4682).busy = null;
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({ status: "OK" });
+    expect(converter.commands.queueControllerMaintenance(id, "clear")).toMatchObject({
+      status: "ERROR_BUSY",
+    });
+    site.controller(2).badge("B00001", "in");
+    await waitUntil(async () => expect(await history()).toContain("SUCCESS ann"));
+    await waitUntil(() => expect(site.controller(2).status.eventWritePointer).toBe(0));
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    expect(numbersIn(2)).toEqual([]);
+    const { ControllerEvent, ControllerMemory } = database.models;
+    expect(await ControllerEvent.table.count({ code: "000000B00001" })).toBe(2);
+    expect(await ControllerMemory.table.count()).toBe(0);
+    expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(hours);
+    site.controller(2).badge("B00002", "in");
+    await waitUntil(async () => expect(await ControllerEvent.table.count()).toBe(4));
+  });
+
+  test("a lock period takes the cards out of every door, and whatever ends it brings them back", async () => {
+    await drive({}, {});
+    const { Employee, EmployeesLockMode, Parameter, ReasonsLockMode } = database.models;
+    const person = { fullName: "Anna Berg", accessTypeSource: "allow", isGuest: false, state: 1 };
+    const { id: employeeId } = await Employee.table.insert(person);
+    await Parameter.table.insert({ employeeId, accessTypeSource: "ever", isWorkZone: "yes" });
+    const [card] = await cards(1, EVER, { employeeId });
+    if (!card) throw new Error("No card");
+    const job = new RewriteIdentifierClass(database.models, requests);
+    job.stop();
+    await change(4682, card);
+    await change(4683, card);
+    await waitUntil(() => expect([numbersIn(2), numbersIn(3)]).toEqual([["A00000"], ["A00000"]]));
+
+    const { id: reasonId } = await ReasonsLockMode.table.insert({ fullTitel: "Holiday", abbreviation: "H" });
+    const now = Date.now();
+    const period = { dateFrom: now - 1000, dateTo: now + 3_600_000, status: true, substatus: 1 };
+    const { id } = await EmployeesLockMode.table.insert({ ...period, employeeId, reasonId });
+    await job.takeOut();
+    await waitUntil(() => expect([numbersIn(2), numbersIn(3)]).toEqual([[], []]));
+    await job.bringBack();
+    expect(await database.models.ControllerAction.table.count()).toBe(0);
+
+    site.controller(3).offline("mute");
+    await waitUntil(() => expect(door(4683).status).not.toBe("ONLINE"));
+    await EmployeesLockMode.deletePeriod({ id, deleteDescription: "back early" });
+    await job.bringBack();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(["A00000"]));
+    const state = async () => (await EmployeesLockMode.table.findById(id))?.state;
+    const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 61_000);
+    await job.bringBack();
+    later.mockRestore();
+    expect(await state()).toBe(1);
+    site.controller(3).online();
+    await waitUntil(() => expect(numbersIn(3)).toEqual(["A00000"]));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    vi.spyOn(Date, "now")
+      .mockReturnValueOnce(now)
+      .mockReturnValue(Date.now() + 130_000);
+    await job.bringBack();
+    vi.restoreAllMocks();
+    expect(await state()).toBe(2);
+  });
+
+  test("a card whose time is over is cleared, unless it has been prolonged since that was found", async () => {
+    await drive({});
+    const list = await cards(2, EVER, { validTo: Date.now() + 500 });
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    const job = new RewriteIdentifierClass(database.models, requests);
+    job.stop();
+    const { findEnded } = database.models.ControllerMemory;
+    const [kept, ended] = list;
+    vi.spyOn(database.models.ControllerMemory, "findEnded").mockImplementation(async (...args) => {
+      const found = await findEnded.apply(database.models.ControllerMemory, args);
+      await database.models.Identifier.table.update({ validTo: null }, { id: kept?.props.id ?? 0 });
+      return found;
+    });
+    await delay(500);
+    await job.takeOut();
+    vi.restoreAllMocks();
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));
+    expect(numbersIn(2)).toEqual(numbersOf(...(kept ? [kept] : [])));
+    expect(numbersIn(2)).not.toEqual(numbersOf(...(ended ? [ended] : [])));
   });
 });

@@ -1,6 +1,7 @@
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
-import { type BasicResponse, isOk } from "../../utils/response.ts";
+import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import {
+  type Bus,
   type Controller,
   clearAllResourceThread,
   getCardsCapacity,
@@ -8,7 +9,6 @@ import {
   isFullWriteDue,
   REPAIR_TIME_MS,
   type Run,
-  rewriteIdentifiersThread,
   smartSyncIdentifiersThread,
   smartSyncScheduleThread,
   syncDeleteIdentifiers,
@@ -49,8 +49,8 @@ const writings: readonly Writing[] = [
     done: "SMART_SYNC_IDENTIFIERS_OK",
   },
   {
-    isDue: (controller) => isIdle(controller) && controller.resources.rewriteIdentifiers.isReady(),
-    run: rewriteIdentifiersThread,
+    isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
+    run: maintain,
   },
   {
     isDue: (controller, converter) => isFullWriteDue(controller) && !isOtherWritten(converter, controller),
@@ -68,36 +68,53 @@ const writings: readonly Writing[] = [
   },
 ];
 
-/** The controllers that have something to be written now: first those that cards are to be taken out of. */
+/**
+ * The controllers that have something to be written now: first those that cards are to be taken out of, and last the one
+ * that gets all its cards.
+ */
 export function controllersToWrite(converter: ConvertorClass, last: Controller | undefined): Controller[] {
   const waiting = [...converter.controllersManager.listMap.values()].filter((one) => findDue(converter, one));
   const next = last ? waiting.indexOf(last) + 1 : 0;
   const inTurn = [...waiting.slice(next), ...waiting.slice(0, next)];
-  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn])];
+  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn.filter(isIdle), ...inTurn])];
 }
 
 /** Carries out the writings of a controller, one after another, for as long as the line is lent. */
 export async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
+  let interrupted: Run | undefined;
   for (let due = findDue(converter, controller); due; due = findDue(converter, controller)) {
+    // What has given way goes on after something else was done.
+    if (due.run === interrupted) return;
     if (due.run === syncIdentifiersThread) takeTurn(converter, controller);
     const result = await turn.goOn(controller, due.run);
     if (!result) return;
     settle(controller, due, result);
-    if (!isOk(result)) return;
+    interrupted = isOk(result) ? undefined : due.run;
   }
 }
 
 function findDue(converter: ConvertorClass, controller: Controller): Writing | undefined {
-  const { props, runs, status, writingFailedAt } = controller;
+  const { props, runs, status } = controller;
   if (status !== "ONLINE" || !props.inSystem || getCardsCapacity(controller) === 0) return undefined;
   // In a fire it stands still.
   if (converter.checkFireLock(controller)) return undefined;
-  if (writingFailedAt !== undefined && !timeDiff(Date.now(), writingFailedAt, REPAIR_TIME_MS))
-    return undefined;
   return (
     writings.find(({ run }) => runs.isUnderWay(run)) ??
-    writings.find(({ isDue }) => isDue(controller, converter))
+    writings.find(({ isDue, run }) => isDue(controller, converter) && !isResting(controller, run))
   );
+}
+
+async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const work = controller.maintenance;
+  const result = await (work?.(controller, bus) ?? ok("Nothing is to be done"));
+  // An operator can ask again for what has failed.
+  if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
+  return result;
+}
+
+function isResting({ writingFailures }: Controller, run: Run): boolean {
+  const failedAt = writingFailures.get(run);
+  return failedAt !== undefined && !timeDiff(Date.now(), failedAt, REPAIR_TIME_MS);
 }
 
 /** While all cards of a controller are being written, nothing but removals gets in between. */
@@ -127,7 +144,7 @@ function settle(controller: Controller, { done, run }: Writing, result: BasicRes
     if (done) log.console(SUB_MODULE, done, ` ${serial}`);
     return;
   }
-  controller.writingFailedAt = Date.now();
+  controller.writingFailures.set(run, Date.now());
   if (failures.isNews(`${serial} ${run.name}`, String(result)))
     log.reportFault(SUB_MODULE, `${serial} ${result}`);
 }

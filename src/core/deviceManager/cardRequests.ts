@@ -1,5 +1,5 @@
 import type { Models } from "../../models/registry.ts";
-import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import {
   type CardAction,
   type ControllerServices,
@@ -8,7 +8,6 @@ import {
   isAboutToWrite,
   type MakeCardList,
   type PeriodsClass,
-  type RewriteEntry,
   type SyncOrigin,
   storeCardActions,
 } from "../controllerClass.ts";
@@ -96,10 +95,9 @@ export class CardRequests {
     return ok(DONE);
   }
 
-  async invokeRewriteIdentifiers(
-    _entries: ReadonlyMap<number, readonly RewriteEntry[]>,
-  ): Promise<BasicResponse<undefined>> {
-    return failure("ERROR_NOT_READY", "The synchronisation is not ready");
+  /** Has a controller clear cards whose access has ended. It looks at each once more. */
+  takeOut(controllerId: number, cardIds: readonly number[]): void {
+    this.pool.getController(controllerId)?.resources.deleteIdentifier.add(cardIds);
   }
 
   /** Which controllers hold each of these cards, or are about to write it. A card that none holds has an empty set. */

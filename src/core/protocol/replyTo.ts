@@ -12,18 +12,20 @@ const ID = 3;
  */
 export function replyTo(id: number): (received: Uint8Array) => Uint8Array | undefined {
   return (received) => {
-    let start = 0;
-    for (let end = 0; end < received.length; end++) {
-      if (received[end] !== TERMINATOR) continue;
-      if (received[start] === LINE_FEED) start++;
-      if (isCommand(received[start])) {
-        const line = received.subarray(start, end + 1);
-        if (answers(line, id)) return line;
-      }
-      start = end + 1;
-    }
+    for (const line of linesOf(received)) if (isCommand(line[0]) && answers(line, id)) return line;
     return undefined;
   };
+}
+
+/** Frames and lines of text with their terminators, as far as they are complete. */
+export function* linesOf(received: Uint8Array): Generator<Uint8Array> {
+  let start = 0;
+  for (let end = 0; end < received.length; end++) {
+    if (received[end] !== TERMINATOR) continue;
+    if (received[start] === LINE_FEED) start++;
+    yield received.subarray(start, end + 1);
+    start = end + 1;
+  }
 }
 
 /** A damaged frame counts as the answer: the right one won't come any more. */

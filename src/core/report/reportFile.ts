@@ -1,5 +1,6 @@
-import { type FileHandle, open, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { createDatedFile } from "../../utils/datedFile.ts";
 import { linkFolderCreate } from "../../utils/fileSystem.ts";
 import { unwrap } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
@@ -14,7 +15,8 @@ export async function writeReport(
 ): Promise<string> {
   const now = new Date();
   const { link } = unwrap(linkFolderCreate(["uploads", "reports"]));
-  const { path, file } = await createFile(`.${link}/reports-${kind}`, now);
+  const { name, file } = await createDatedFile(join(runtimeDir(), link), `reports-${kind}-`, ".xlsx", now);
+  const path = `.${link}/${name}`;
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
   try {
@@ -24,19 +26,5 @@ export async function writeReport(
   } catch (error) {
     await rm(join(runtimeDir(), path), { force: true });
     throw error;
-  }
-}
-
-/** Named after the first millisecond that no other workbook has. */
-async function createFile(start: string, time: Date): Promise<{ path: string; file: FileHandle }> {
-  const two = (part: number) => String(part).padStart(2, "0");
-  const date = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())];
-  const clock = [time.getHours(), time.getMinutes(), time.getSeconds(), time.getMilliseconds()];
-  const path = `${[start, ...date, ...clock].join("-")}.xlsx`;
-  try {
-    return { path, file: await open(join(runtimeDir(), path), "wx") };
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    return createFile(start, new Date(time.getTime() + 1));
   }
 }

@@ -1,8 +1,8 @@
 import { groupBy } from "../../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
+import { daysBetween } from "./calendar.ts";
 import { RATE_TYPE } from "./generalType.ts";
-import { daysBetween } from "./timesheet/days.ts";
 import { readTimesheet, type TimesheetData } from "./timesheet/reads.ts";
 import { checkedRequest, type TimesheetParams, type TimesheetRequest } from "./timesheet/request.ts";
 import { type TimesheetRow, timesheetRows } from "./timesheet/rows.ts";

@@ -3,14 +3,13 @@ import { RowState } from "../../models/database/removal.ts";
 import type { FullEmployee } from "../../models/employee.ts";
 import { columnsWithoutPin, type IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
-import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import { unwrap } from "../../utils/response.ts";
 import { unhurried } from "../../utils/unhurried.ts";
 import { accessRules, admits, singleReading, wholeReading } from "../accessRules.ts";
 import type { CardAction } from "../controllerClass.ts";
 import { type AccessRule, IdentifierClass, TypeAccess } from "../identifierClass.ts";
 import { log } from "./log.ts";
-import type { Doors } from "./types.ts";
+import type { Change, Doors } from "./types.ts";
 
 /** Cards worked out at once, each for all doors: so many objects exist at a time. */
 const BLOCK = 500;
@@ -31,10 +30,9 @@ type ZonesOfDoors = ReadonlyMap<number, number>;
 export async function bringCardsToDoors(
   models: Models,
   doors: Doors,
-  changes: readonly WaitingChange[],
+  changes: readonly Change[],
 ): Promise<void> {
-  const isTaken = ({ event }: WaitingChange) =>
-    event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
+  const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
   const ids = await findCards(models, changes);
   if (ids.length === 0) return;
@@ -63,7 +61,7 @@ export async function bringCardsToDoors(
 
 async function findCards(
   { DepartmentsHasEmployee, Identifier }: Models,
-  changes: readonly WaitingChange[],
+  changes: readonly Change[],
 ): Promise<number[]> {
   const subjects = changes.map(({ data }) => data);
   const members = await DepartmentsHasEmployee.table.findAll(
@@ -150,7 +148,7 @@ function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors): Rights {
   const whole = accessRules(owner, zones, wholeReading);
   return (controllerId) => {
     const zone = zoneOf.get(controllerId);
-    // A door that has left its zone keeps its cards until all of them are written anew.
+    // Nobody has rules for a door outside all zones. It keeps what it has.
     if (zone === undefined) return undefined;
     const rule = rules?.get(zone);
     if (rule && admits(rule))

@@ -1,16 +1,15 @@
 import { Op } from "sequelize";
 import type { Models } from "../../models/registry.ts";
-import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import { unwrap } from "../../utils/response.ts";
 import { PeriodsClass } from "../controllerClass.ts";
 import { log } from "./log.ts";
-import type { Doors } from "./types.ts";
+import type { Change, Doors } from "./types.ts";
 
 /** Has the controllers write the hours of zones that have new ones, and of zones that they have come to. */
 export async function bringHoursToDoors(
   { Controller, Entity }: Models,
   doors: Doors,
-  changes: readonly WaitingChange[],
+  changes: readonly Change[],
 ): Promise<void> {
   const of = (event: string) => changes.filter((change) => change.event === event).map(({ data }) => data);
   const zones = of("PERIOD_UPDATE").flatMap(({ entityId }) => entityId ?? []);

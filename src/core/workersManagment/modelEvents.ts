@@ -3,7 +3,7 @@ import type { ChangeSubject } from "../../models/waitingAccessChange.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import { log } from "./log.ts";
-import type { Change } from "./smartProcessor.ts";
+import type { Change } from "./types.ts";
 
 interface Listener {
   /** A record has changed that the access rules are made from. */

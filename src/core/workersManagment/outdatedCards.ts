@@ -4,7 +4,7 @@ import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
 import { admits, type ZoneRules } from "../accessRules.ts";
 import type { WorkersAccess, Zones } from "./accessMaps.ts";
-import type { Change } from "./smartProcessor.ts";
+import type { Change } from "./types.ts";
 
 const changed = (identifierId: number): Change => ({ event: "IDENTIFIER_UPDATE", data: { identifierId } });
 const takenBack = (identifierId: number): Change => ({

@@ -1,5 +1,5 @@
 import type { Models } from "../../models/registry.ts";
-import type { ChangeSubject, WaitingChange } from "../../models/waitingAccessChange.ts";
+import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { inRounds } from "../../utils/rounds.ts";
 import { Turns } from "../../utils/turns.ts";
@@ -7,18 +7,10 @@ import { setting } from "../settings.ts";
 import { bringCardsToDoors } from "./changedCards.ts";
 import { bringHoursToDoors } from "./changedHours.ts";
 import { log } from "./log.ts";
-import type { Doors } from "./types.ts";
+import type { Change, Doors } from "./types.ts";
 
 /** Changes are gathered for so long. */
 const SMART_CONSOLIDATION_PERIOD_MS = 1000;
-
-/** A change that has failed so often while the database works fails for its own sake. */
-const MOST_ATTEMPTS = 3;
-
-export interface Change {
-  event: string;
-  data: ChangeSubject;
-}
 
 /**
  * Carries single changes of cards, rules and hours to the controllers that they concern. A change waits in a table until
@@ -30,7 +22,8 @@ export class SmartProcessorClass {
   private readonly turns = new Turns();
   /** Whether the table may hold some: the last process can have left them. */
   private isWaiting = true;
-  private failedAttempts = 0;
+  /** Those that are tried again one by one, so that what fails for its own sake holds up nobody else. */
+  private readonly failed = new Set<number>();
 
   constructor(
     private readonly models: Models,
@@ -64,39 +57,43 @@ export class SmartProcessorClass {
     if (!this.isWaiting) return;
     this.isWaiting = false;
     const done = await attempt(() => this.workOff());
-    if (!isOk(done)) this.isWaiting = true;
+    if (isOk(done)) return;
+    this.isWaiting = true;
+    throw done;
   }
 
   /** Fails when some of what waits is left. */
   private async workOff(): Promise<BasicResponse> {
     const changes = await this.models.WaitingAccessChange.table.findAll();
     if (changes.length === 0) return ok("Nothing has changed");
-    log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_START_INFO");
-    if (isOk(await this.carryOut(changes))) await this.forget(changes);
-    // One of them can fail for its own sake, and must not hold up the others.
-    else
-      for (const change of changes) {
-        const done = await this.carryOut([change]);
-        if (!isOk(done) && ++this.failedAttempts < MOST_ATTEMPTS) return done;
-        this.failedAttempts = 0;
-        await this.forget([change]);
+    const isAlone = ({ id }: WaitingChange) => this.failed.has(id);
+    const together = changes.filter((change) => !isAlone(change));
+    if (together.length > 0) log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_START_INFO");
+    let result: BasicResponse = ok("Consolidation process completed");
+    for (const some of [together, ...changes.filter(isAlone).map((change) => [change])]) {
+      const done = await this.carryOut(some);
+      if (isOk(done)) await this.forget(some);
+      else {
+        for (const { id } of some) this.failed.add(id);
+        result = done;
       }
-    log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_END_INFO");
-    return ok("Consolidation process completed");
+    }
+    if (isOk(result)) log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_END_INFO");
+    return result;
   }
 
-  private async carryOut(changes: readonly WaitingChange[]): Promise<BasicResponse> {
-    const done = await attempt(async () => {
+  private carryOut(changes: readonly WaitingChange[]): Promise<BasicResponse> {
+    return attempt(async () => {
       if (setting("auto_sync_identifiers") === true)
         await bringCardsToDoors(this.models, this.doors, changes);
       if (setting("auto_sync_time_zone") === true) await bringHoursToDoors(this.models, this.doors, changes);
       return ok("The controllers have it to do");
     });
-    if (!isOk(done)) log.console("SMART_HANDLER", "SMART_HANLER_WARN", ` MESSAGE: [${done}]`);
-    return done;
   }
 
   private async forget(changes: readonly WaitingChange[]): Promise<void> {
-    await this.models.WaitingAccessChange.table.delete({ id: changes.map(({ id }) => id) });
+    const ids = changes.map(({ id }) => id);
+    await this.models.WaitingAccessChange.table.delete({ id: ids });
+    for (const id of ids) this.failed.delete(id);
   }
 }

@@ -1,3 +1,4 @@
+import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import type { VantelDeviceMangager } from "../deviceManager.ts";
 
 type CardRequests = VantelDeviceMangager["cards"];
@@ -12,3 +13,6 @@ export type Doors = Pick<
   | "invokeSmartSyncShcedule"
   | "repeatPushes"
 >;
+
+/** That something has happened to cards, rules or hours. */
+export type Change = Omit<WaitingChange, "id">;

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import pg from "pg";
-import { type QueryOptions, Sequelize, Transaction } from "sequelize";
+import { type QueryOptions, Sequelize, Transaction, type TransactionOptions } from "sequelize";
 import sqlite3 from "sqlite3";
-import { Turns } from "../../utils/turns.ts";
+import { SharedTurns } from "../../utils/sharedTurns.ts";
 
 export type Engine =
   | { dialect: "sqlite"; storage: string }
@@ -40,7 +40,8 @@ class SqliteConnection extends sqlite3.Database {
 export class Connection {
   readonly sequelize: Sequelize;
   private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
-  private readonly turns = new Turns();
+  private readonly writers = new SharedTurns();
+  private replacements = 0;
 
   constructor(
     readonly engine: Engine,
@@ -81,18 +82,63 @@ export class Connection {
    * one of its few threads, and the connection that all reads use.
    */
   async write<T>(statement: () => Promise<T>): Promise<T> {
-    return this.isSqlite && !this.transactionInForce ? this.turns.take("write", statement) : statement();
+    if (this.transactionInForce) return statement();
+    const { replacements } = this;
+    const write = () => {
+      // By now the row that it is meant for can be another one.
+      if (replacements !== this.replacements) throw new Error("The database was replaced in the meantime.");
+      return statement();
+    };
+    return this.isSqlite ? this.writers.alone(write) : this.writers.together(write);
+  }
+
+  /**
+   * Replaces what the tables hold, all or nothing. Meanwhile others read the old rows and wait with their writes, which on
+   * PostgreSQL would use up its connections. `replaced` is called before anybody else can write.
+   */
+  async replace<T>(work: () => Promise<T>, replaced: () => void): Promise<T> {
+    return this.writers.alone(async () => {
+      const result = await this.begin(work);
+      this.replacements++;
+      replaced();
+      return result;
+    });
+  }
+
+  /** All that the work reads is of one moment, and nobody waits for it. It can't write. */
+  async snapshot<T>(work: () => Promise<T>): Promise<T> {
+    const { DEFERRED } = Transaction.TYPES;
+    const { REPEATABLE_READ } = Transaction.ISOLATION_LEVELS;
+    return this.begin(work, this.isSqlite ? { type: DEFERRED } : { isolationLevel: REPEATABLE_READ });
+  }
+
+  /** Within a transaction: a failure undoes only this part, and the rest can go on. */
+  async part<T>(work: () => Promise<T>): Promise<T> {
+    const run = (statement: string) =>
+      this.sequelize.query(`${statement} "part"`, { transaction: this.transactionInForce });
+    await run("SAVEPOINT");
+    try {
+      const result = await work();
+      await run("RELEASE SAVEPOINT");
+      return result;
+    } catch (error) {
+      await run("ROLLBACK TO SAVEPOINT");
+      throw error;
+    }
   }
 
   async close(): Promise<void> {
     await this.sequelize.close();
   }
 
-  private async begin<T>(work: () => Promise<T>): Promise<T> {
+  private async begin<T>(
+    work: () => Promise<T>,
+    // A transaction that reads first and then writes would fail at once if somebody else wrote in between.
+    options: TransactionOptions = { type: Transaction.TYPES.IMMEDIATE },
+  ): Promise<T> {
     const scope: { transaction?: Transaction } = {};
     try {
-      // A transaction that reads first and then writes would fail at once if somebody else wrote in between.
-      return await this.sequelize.transaction({ type: Transaction.TYPES.IMMEDIATE }, (transaction) => {
+      return await this.sequelize.transaction(options, (transaction) => {
         scope.transaction = transaction;
         return this.current.run(scope, work);
       });

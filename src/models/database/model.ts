@@ -47,6 +47,11 @@ export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
     }, errorFromModel);
   }
 
+  /** The same in portions, for journals that are too long for the memory. */
+  exportInBlocks(): AsyncGenerator<Row<C>[]> {
+    return this.table.blocks(this.exchanged, { direction: "DESC" });
+  }
+
   /** Answers the number of rows deleted. Ids are not used again. */
   empty(): Promise<BasicResponse<number>> {
     return attempt(async () => ok("OK", await this.deleteAll()), errorFromModel);

@@ -106,7 +106,8 @@ export class Table<C extends Columns> {
   readonly model: ModelStatic<Model>;
   private readonly columns: [string, C[string]][];
   private readonly cells: [string, (stored: unknown) => unknown][];
-  private readonly numbers: ReadonlySet<string>;
+  /** The columns that hold numbers. */
+  readonly numbers: ReadonlySet<string>;
   private readonly conditions: Conditions;
 
   constructor(
@@ -129,33 +130,50 @@ export class Table<C extends Columns> {
     });
   }
 
-  /**
-   * Every order ends with the id: without it pages overlap as soon as rows are changed. Rows beyond the first block
-   * come in blocks, too, so that the event loop goes on in between.
-   */
   async find<Name extends keyof C = keyof C>(page: Page<C, Name> = {}): Promise<Pick<Row<C>, Name | "id">[]> {
+    const found: Pick<Row<C>, Name | "id">[] = [];
+    for await (const rows of this.sortedBlocks(page)) found.push(...rows);
+    return found;
+  }
+
+  /**
+   * The same in blocks, so that the event loop goes on in between. Every order ends with the id: without it pages
+   * overlap as soon as rows are changed.
+   */
+  async *sortedBlocks<Name extends keyof C = keyof C>(
+    page: Page<C, Name>,
+  ): AsyncGenerator<Pick<Row<C>, Name | "id">[]> {
     const { where, columns, limit = Number.POSITIVE_INFINITY, offset = 0 } = page;
     const attributes = columns && ["id", ...(columns as readonly string[])];
     const order = Sequelize.literal(await this.orderOf(page));
     const block = Math.min(limit, READ_BLOCK);
     const first = await this.read<Name>({ where, attributes, order, limit: block, offset });
-    if (first.length < block || block === limit) return first;
-    const sorted: Pick<Row<C>, Name | "id">[] = [];
+    if (first.length < block || block === limit) {
+      yield first;
+      return;
+    }
     for (const ids of idBlocks(await this.idList(where, order), offset, offset + limit)) {
       const rows = await this.read<Name>({ where: { id: ids }, attributes });
       const byId = new Map(rows.map((row) => [row.id as unknown, row]));
-      for (const id of ids) {
-        const row = byId.get(id);
-        if (row) sorted.push(row);
-      }
+      yield ids.flatMap((id) => byId.get(id) ?? []);
     }
-    return sorted;
   }
 
   /** The ids of all matching rows. */
   async ids(page: Pick<Page<C>, "where" | "order"> = {}): Promise<number[]> {
     const list = await this.idList(page.where, Sequelize.literal(await this.orderOf(page)));
     return [...idBlocks(list, 0, Number.POSITIVE_INFINITY)].flat();
+  }
+
+  /**
+   * The cells of a column that holds digits alone, in blocks, each behind the id of its row: "7 00A1". Joined by the
+   * database they are read much faster than in rows.
+   */
+  async *digits(column: keyof C & string): AsyncGenerator<string[]> {
+    const text = await this.joined(`CAST("id" AS TEXT) || ' ' || "${column}", ','`);
+    const cells = text ? text.split(",") : [];
+    for (let start = 0; start < cells.length; start += READ_BLOCK)
+      yield cells.slice(start, start + READ_BLOCK);
   }
 
   async findOne(where?: Where<C>, order?: OrderBy<C>): Promise<Row<C> | undefined> {
@@ -366,18 +384,17 @@ export class Table<C extends Columns> {
     return isIndexed && (await this.read(empty)).length === 0;
   }
 
-  /** Of all matching rows in one text: as rows a million of them would hold the event loop for half a second. */
-  private async idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
-    const list = Sequelize.literal(
-      `string_agg(CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val})`,
-    );
-    const options = this.within({
-      where,
-      attributes: [[list, "ids"]] as [Utils.Literal, string][],
-      raw: true,
-    });
-    const [found] = (await this.model.findAll(options)) as unknown as { ids: string | null }[];
-    return found?.ids ?? "";
+  private idList(where: Where<C> | undefined, order: Utils.Literal): Promise<string> {
+    return this.joined(`CAST("${this.name}"."id" AS TEXT), ',' ORDER BY ${order.val}`, where);
+  }
+
+  /** All matching rows in one text: as rows a million of them would hold the event loop for half a second. */
+  private async joined(cells: string, where?: Where<C>): Promise<string> {
+    const attributes: [Utils.Literal, string][] = [[Sequelize.literal(`string_agg(${cells})`), "text"]];
+    const [found] = (await this.model.findAll(this.within({ where, attributes, raw: true }))) as unknown as {
+      text: string | null;
+    }[];
+    return found?.text ?? "";
   }
 
   private async insertBlock(rows: readonly NewRow<C>[], check: boolean): Promise<Row<C>[]> {

@@ -1,6 +1,7 @@
 import { Op } from "sequelize";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { unhurried } from "../../utils/unhurried.ts";
 import { allowedConditions, type RequestedCondition } from "../database/conditions.ts";
 import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "../database/model.ts";
 import { reduceModelResponse } from "../database/reduceModelResponse.ts";
@@ -19,7 +20,7 @@ export interface IdentifiersQuery extends PageQuery {
 }
 
 /** A row of the browser's list. */
-type ListedIdentifier = Pick<
+export type ListedIdentifier = Pick<
   IdentifierRow,
   "id" | "number" | "active" | "isGuest" | "validFrom" | "validTo" | "isActiveInTheZone"
 > & { employeeFullName: string; avatar: string; modeType: string | number | null; type: string };
@@ -105,8 +106,11 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     const isFound = displayedNumberSearch(text);
     if (!isFound) return [];
     const ids: number[] = [];
-    for await (const rows of this.table.blocks({}, { columns: ["number"] }))
-      for (const { id, number } of rows) if (isFound(number)) ids.push(id);
+    for await (const cells of unhurried(this.table.digits("number")))
+      for (const cell of cells) {
+        const [id, number = ""] = cell.split(" ");
+        if (isFound(number)) ids.push(Number(id));
+      }
     return ids;
   }
 
@@ -137,10 +141,11 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
   }
 
   private async search(text: string): Promise<Where<Columns>> {
-    const { table } = this;
-    const names = [table.reached("employeeId", "fullName"), table.reached("identifierTypeId", "type")];
-    const ids = await this.findIdsByDisplayedNumber(text);
-    return { [Op.or]: [table.contains(text, names), { id: ids }] };
+    const { Employee, IdentifierType } = this.models;
+    const id = await this.findIdsByDisplayedNumber(text);
+    const employeeId = await Employee.table.ids({ where: Employee.table.contains(text, ["fullName"]) });
+    const types = await IdentifierType.table.ids({ where: IdentifierType.table.contains(text, ["type"]) });
+    return { [Op.or]: [{ id }, { employeeId }, { identifierTypeId: types }] };
   }
 
   private async listed(identifiers: readonly IdentifierRow[]): Promise<ListedIdentifier[]> {

@@ -1,10 +1,12 @@
 import type { Request } from "express";
 import type { Controller } from "../../core/controllerClass.ts";
 import type { ConvertorClass } from "../../core/converterClass.ts";
+import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
 import { isOk } from "../../utils/response.ts";
-import { wholeNumber } from "../frame/read.ts";
+import { recordOf, whole } from "../frame/fields.ts";
+import { idOf, wholeNumber } from "../frame/read.ts";
 import { type Answer, answerTo, labelled } from "../frame/route.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
@@ -48,20 +50,31 @@ export async function onController(
 
 /** The same for the operator's switches, which answer with other keys. */
 export async function onSwitchedController(request: Request, work: Work): Promise<Answer> {
-  const id = wholeNumber(request.params.id);
-  const unknown = {
-    key: "CONTROLLER_GET_ERROR_NOT_FOUND",
-    details: labelled({ "CONTROLLER ID": request.params.id }),
-  } as const;
+  const id = idOf(request.params.id);
+  const converter = await carrierOf(request, id);
+  const controller = converter.controllersManager.listMap.get(id);
+  return controller ? work({ id, converter, controller }) : unknownController(request);
+}
+
+/** The number in the path, for routes that tell a wrong one from one that nobody has. */
+export function controllerIdOf({ params }: Request): number {
+  const details = labelled({ "CONTROLLER ID": params.id });
+  return recordOf(params, { id: whole }, { key: "CONTROLLER_ERROR_WRONG_ID", details }).id;
+}
+
+/** The converter of a stored controller. Without one the request ends there. */
+export async function carrierOf(request: Request, id: number): Promise<ConvertorClass> {
   const stored = await models.Controller.table.findById(id);
-  if (!stored) return unknown;
-  const converter = pooledConverter(request, stored.converterId);
-  if (!converter) {
-    const details = labelled({ "CONVERTER ID": stored.converterId });
-    return { key: "CONVERTER_GET_ERROR_NOT_FOUND", details };
-  }
-  const controller = converter.controllersManager.listMap.get(stored.id);
-  return controller ? work({ id: stored.id, converter, controller }) : unknown;
+  if (!stored) throw new Refusal(unknownController(request));
+  const { converterId } = stored;
+  const converter = pooledConverter(request, converterId);
+  if (converter) return converter;
+  const details = labelled({ "CONVERTER ID": converterId });
+  throw new Refusal({ key: "CONVERTER_GET_ERROR_NOT_FOUND", details });
+}
+
+function unknownController({ params }: Request): Answer {
+  return { key: "CONTROLLER_GET_ERROR_NOT_FOUND", details: labelled({ "CONTROLLER ID": params.id }) };
 }
 
 /** A controller can be in evacuation by itself, while the site is not in fire mode. */

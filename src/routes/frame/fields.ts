@@ -68,7 +68,7 @@ const flags = new Map<unknown, boolean>([
 
 export const flag: Field<boolean> = (sent) => flags.get(sent) ?? misfit();
 
-export function oneOf<const Value extends string | number>(...values: Value[]): Field<Value> {
+export function oneOf<const Value extends string | number | boolean>(...values: Value[]): Field<Value> {
   return (sent) => values.find((value) => value === sent) ?? misfit();
 }
 

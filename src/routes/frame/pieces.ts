@@ -23,8 +23,10 @@ export function inPieces(response: Response, message: SMess): void {
     yield "}";
   };
   response.status(message.code).type("json");
-  // Whoever has left needs no end of it.
-  pipeline(Readable.from(blocks(envelope())), response).catch((error) => log.verbose(error));
+  pipeline(Readable.from(blocks(envelope())), response).catch((error) => {
+    // The browser may have left before the end.
+    if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") log.error(error);
+  });
 }
 
 function* json(value: unknown): Generator<string> {

@@ -2,36 +2,22 @@ import type { Request, RequestHandler, Response } from "express";
 import { __ResponseAction } from "../../core/global.ts";
 import { ModuleLog } from "../../core/moduleLog.ts";
 import { type Outcome, Refusal } from "../../core/outcome.ts";
-import { SMess } from "../../core/responseAction.ts";
+import type { SMess } from "../../core/responseAction.ts";
 import { Log } from "../../utils/logger.ts";
-import { type BasicResponse, HttpRestResponseBySM } from "../../utils/response.ts";
+import { HttpRestResponseBySM } from "../../utils/response.ts";
 
 export { answerTo, because, labelled, reasonOf, withStatus } from "../../core/outcome.ts";
 
 const log = new Log("ROUTES", process.env.ROUTES_LOG_LEVEL);
 
-interface Manner {
+/** What a route has to say: the outcome of its operation, and the manner in which it is told. */
+export interface Answer extends Outcome {
   /** The status of the reply, where it isn't that of the message. */
   status?: number;
   /** Replies instead of the usual envelope: with a page to go to, a file, the bare record of a table. */
   reply?: (response: Response, message: SMess) => void;
-}
-
-/** What a route has to say: the message that names the outcome, and what comes with it. */
-export interface Answer extends Outcome, Manner {
   /** Overrules, for this outcome, what the route says about the journal. */
   journal?: boolean;
-}
-
-/** What a service has said, and written down, already. */
-interface Finished extends Manner {
-  message: SMess;
-}
-
-/** The answer of a service whose result is a message, whatever its status. */
-export function finished(result: BasicResponse): Finished {
-  if (result.data instanceof SMess) return { message: result.data };
-  throw result;
 }
 
 /** Which outcomes are written down. An exception always reaches the journal. */
@@ -52,7 +38,7 @@ interface Frame {
   journal: (interim: Answer) => void;
 }
 
-type Operation = (request: Request, frame: Frame) => Answer | Finished | Promise<Answer | Finished>;
+type Operation = (request: Request, frame: Frame) => Answer | Promise<Answer>;
 
 /**
  * What all routes have in common: it runs the operation, makes the message of its outcome, writes the logs and
@@ -69,21 +55,17 @@ export function route(
     const log = new ModuleLog(module, user ?? (request.user?.login || "-"));
     const note = (interim: Answer) => __ResponseAction.systemLog(log.message(subModule, interim));
     const answer = await run(operation, request, { response, journal: note });
-    const isFinished = "message" in answer;
-    const message = isFinished ? answer.message : log.message(subModule, answer);
+    const message = log.message(subModule, answer);
     message.code = answer.status ?? message.code;
-    if (!isFinished) {
-      const isDue = (extent?: Extent) =>
-        extent === "always" || (extent === "failures" && message.code !== 200);
-      if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
-      if (isDue(console)) __ResponseAction.consoleLog(message);
-    }
+    const isDue = (extent?: Extent) => extent === "always" || (extent === "failures" && message.code !== 200);
+    if (answer.journal ?? isDue(journal)) __ResponseAction.systemLog(message);
+    if (isDue(console)) __ResponseAction.consoleLog(message);
     if (answer.reply) answer.reply(response, message);
     else next(new HttpRestResponseBySM(message));
   };
 }
 
-async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer | Finished> {
+async function run(operation: Operation, ...args: Parameters<Operation>): Promise<Answer> {
   try {
     return await operation(...args);
   } catch (error) {

@@ -12,8 +12,25 @@ const FIELD_LIMIT = 20;
  * into `request.files`.
  */
 export function uploads(files: number): RequestHandler {
-  const limits = { files, fileSize: UPLOAD_LIMIT, fields: FIELD_LIMIT };
-  const read = multer({ limits, defParamCharset: "utf8" }).any();
+  return reader({ limits: { files, fileSize: UPLOAD_LIMIT, fields: FIELD_LIMIT } });
+}
+
+/** The same for one file of any size. It goes into a folder on the disk, out of which the route deletes it. */
+export function largeUpload(prepareFolder: () => string): RequestHandler {
+  const storage = multer.diskStorage({
+    destination: (_request, _file, done) => {
+      try {
+        done(null, prepareFolder());
+      } catch (error) {
+        done(error as Error, "");
+      }
+    },
+  });
+  return reader({ storage, limits: { files: 1, fields: FIELD_LIMIT } });
+}
+
+function reader(options: multer.Options): RequestHandler {
+  const read = multer({ ...options, defParamCharset: "utf8" }).any();
   // The reader goes on in the events of the body, which don't know whose request they belong to.
   return (request, response, next) => read(request, response, AsyncResource.bind(next));
 }

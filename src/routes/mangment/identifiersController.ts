@@ -4,6 +4,7 @@ import { Refusal } from "../../core/outcome.ts";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import type { RequestedCondition } from "../../models/database/conditions.ts";
 import { RowState } from "../../models/database/removal.ts";
+import type { ShortRecord } from "../../models/employee/queries.ts";
 import type { IdentifierInfo, IdentifierRecord, NewIdentifier } from "../../models/identifier.ts";
 import { models } from "../../models/index.ts";
 import { attempt, HttpRestResponseBySM, isOk, ok, unwrap } from "../../utils/response.ts";
@@ -19,6 +20,7 @@ import {
   text,
   whole,
 } from "../frame/fields.ts";
+import type { Json } from "../frame/json.ts";
 import { bare, pageAnswer } from "../frame/list.ts";
 import { complete, sameColumns, strictTableRequest } from "../frame/read.ts";
 import { type Answer, answerTo, because, labelled, route } from "../frame/route.ts";
@@ -26,6 +28,11 @@ import { createRouter } from "../frame/router.ts";
 
 const IDENTIFIER = "IDENTIFIER";
 const SYSTEM = "core";
+
+export type StoredCard = Json<IdentifierRecord>;
+export type { ListedIdentifier as ListedCard } from "../../models/identifier/queries.ts";
+export type { HistoryEntry as CardHistoryEntry } from "../../models/identifiersLog.ts";
+export type { IdentifierTypeRow as CardType } from "../../models/identifierTypes.ts";
 
 export const router = createRouter();
 
@@ -92,12 +99,11 @@ router.get(
 
 /* Adding and changing. */
 
-const terms = { validFrom: optional(chosen(whole)), validTo: optional(chosen(whole)) };
-
 const cardFields = {
-  ...terms,
+  validFrom: optional(chosen(whole)),
+  validTo: optional(chosen(whole)),
   identifierTypeId: orElse(optional(whole), undefined),
-  /** Anything else than a clear yes is a no. */
+  /** Anything but a clear yes is a no: a 2 would count as removed, and open doors all the same. */
   active: (sent: unknown) => Number(sent === true || sent === 1),
   isGuest: optional(flag),
   modeType: orElse(whole, IdentifierModeFlags.SHORT),
@@ -144,7 +150,8 @@ router.put(
     const id = cardOf(request);
     const fields = { ...cardFields, isActiveInTheZone: optional(flag) };
     const card = recordOf(request.body, fields, "IDENTIFIER_UPDATE_ERROR");
-    const answer = await change(id, card, { login: loginOf(request), journal });
+    const owner = card.employeeId === 0 ? undefined : await findOwner(card.employeeId, journal);
+    const answer = owner && "key" in owner ? owner : await change(request, id, card, owner?.isGuest);
     const user = answer.user ?? loginOf(request);
     __ResponseAction.employeeLog(answer.key, card, user, card.employeeId);
     __ResponseAction.identifierLog(answer.key, card, id, user, card.employeeId);
@@ -152,37 +159,39 @@ router.put(
   }),
 );
 
-/** Somebody who is removed gets no card. Whatever is said about the new owner, the system says. */
-async function change(
-  id: number,
-  card: IdentifierInfo & { employeeId: number },
-  { login, journal }: { login: string; journal: (interim: Answer) => void },
-): Promise<Answer> {
-  const { employeeId } = card;
-  let given: Answer["key"] = "IDENTIFIER_ADD_TO_EMPLOYEE_OK";
-  if (employeeId !== 0) {
-    const read = await models.Employee.readShortData(employeeId);
-    const [owner] = isOk(read) ? read.data : [];
+/** Or why the card can't be given. Both are said by the system. */
+async function findOwner(id: number, journal: (found: Answer) => void): Promise<ShortRecord | Answer> {
+  const read = await models.Employee.readShortData(id);
+  const [owner] = isOk(read) ? read.data : [];
+  if (!owner) {
     const unknown = answerTo(read, {
       ERROR: ["EMPLOYEES_GET_ERROR", because(read)],
       ERROR_NOT_FOUND: "EMPLOYEES_GET_ERROR_NOT_FOUND",
     });
-    if (!owner) return { ...unknown, user: SYSTEM };
-    if (owner.state === RowState.REMOVED)
-      return { key: "IDENTIFIER_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", user: SYSTEM };
-    journal({ key: "EMPLOYEE_GET_OK", user: SYSTEM });
-    if (owner.isGuest) given = "IDENTIFIER_ADD_TO_GUEST_OK";
+    return { ...unknown, user: SYSTEM };
   }
+  if (owner.state === RowState.REMOVED)
+    return { key: "IDENTIFIER_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", user: SYSTEM };
+  journal({ key: "EMPLOYEE_GET_OK", user: SYSTEM });
+  return owner;
+}
+
+async function change(
+  request: Request,
+  id: number,
+  card: IdentifierInfo & { employeeId: number },
+  isOfGuest = false,
+): Promise<Answer> {
   const stored = await models.Identifier.read(id);
   const changed = await models.Identifier.updateIdentifierInfo(id, card);
   if (!isOk(changed)) return { key: "IDENTIFIER_UPDATE_ERROR", details: because(changed) };
-  const former = isOk(stored) ? (stored.data.employeeId ?? 0) : 0;
-  if (former !== employeeId)
-    for (const [key, owner] of [
-      ["IDENTIFIER_DELETE_EMPLOYEE_OK", former],
-      [given, employeeId],
-    ] as const)
-      if (owner !== 0) __ResponseAction.identifierLog(key, { ...card, employeeId: owner }, id, login, owner);
+  const former = (isOk(stored) && stored.data.employeeId) || 0;
+  const { employeeId } = card;
+  const given = isOfGuest ? "IDENTIFIER_ADD_TO_GUEST_OK" : "IDENTIFIER_ADD_TO_EMPLOYEE_OK";
+  if (former !== employeeId) {
+    if (former) note(request, "IDENTIFIER_DELETE_EMPLOYEE_OK", { ...card, employeeId: former }, id, former);
+    if (employeeId) note(request, given, card, id, employeeId);
+  }
   return { key: "IDENTIFIER_UPDATE_OK", details: about(id) };
 }
 

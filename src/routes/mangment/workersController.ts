@@ -1,7 +1,9 @@
 import type { Request } from "express";
 import { EMPLOYEES_CLASS } from "../../core/employees/belongings.ts";
-import { EmployeesClass } from "../../core/employeesClass.ts";
+import type { tableRow } from "../../core/employees/table.ts";
+import { EmployeesClass, type LockSummary } from "../../core/employeesClass.ts";
 import type { ShortRecord } from "../../models/employee/queries.ts";
+import type { DetailedEmployee } from "../../models/employee.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { accessColumns } from "../controllerEvents.ts";
 import { lockPeriod } from "../employeesLockController.ts";
@@ -24,6 +26,7 @@ import {
   text,
   whole,
 } from "../frame/fields.ts";
+import type { Json } from "../frame/json.ts";
 import { pageAnswer } from "../frame/list.ts";
 import {
   complete,
@@ -39,6 +42,9 @@ import { personAccess } from "./accessSettings.ts";
 
 /** For pickers. */
 export type { ShortRecord as Person };
+export type StoredPerson = Json<DetailedEmployee & LockSummary>;
+export type { HistoryEntry as PersonHistoryEntry } from "../../models/employeesLog.ts";
+export type ListedPerson = ReturnType<typeof tableRow>;
 
 export const router = createRouter();
 

@@ -3,7 +3,7 @@ import type { Request } from "express";
 import { ReportFabricaClass, type ReportRequest } from "../../core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../../core/report/reportLanguage.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
-import { attempt, failure, isOk, ok } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
@@ -27,9 +27,13 @@ export async function reportAnswer(request: ReportRequest, keys: ReportKeys): Pr
     const forms = await new ReportFabricaClass().initFlowFunc(request);
     return forms.toGeneralFormat();
   });
-  if (isOk(report)) return { key: keys.OK, data: report.data };
-  const details = because(report);
-  return answerTo(report, {
+  return resultAnswer(report, keys);
+}
+
+export function resultAnswer(result: BasicResponse, keys: ReportKeys): Answer {
+  if (isOk(result)) return { key: keys.OK, data: result.data };
+  const details = because(result);
+  return answerTo(result, {
     ERROR: [keys.ERROR, details],
     ERROR_INVALID_PARAMETER: [keys.ERROR_INVALID_PARAMETER, details],
     ERROR_NOT_FOUND: keys.ERROR_NOT_FOUND,

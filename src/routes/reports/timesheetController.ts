@@ -1,10 +1,11 @@
 import type { Request } from "express";
 import { ModuleLog } from "../../core/moduleLog.ts";
 import { RATE_TYPE, REPORT_TYPE } from "../../core/report/generalType.ts";
-import { anything, type Field, ids, optional, orNull, recordOf, whole } from "../frame/fields.ts";
+import { anything, optional, orNull, recordOf, whole } from "../frame/fields.ts";
 import { type Answer, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 import { refusal, reportAnswer, workbookAnswer } from "./answers.ts";
+import { choice, isFalse, isTrue, period } from "./choices.ts";
 
 export type { TimesheetReport } from "../../core/report/timesheetClass.ts";
 
@@ -47,14 +48,8 @@ router.get(
   }),
 );
 
-const place = { idDepartment: whole, fromDate: whole, toDate: whole };
+const place = { idDepartment: whole, ...period };
 const page = { offset: optional(orNull(whole)), limit: optional(orNull(whole)) };
-
-/* The same in a body and in a query, where all values are texts. */
-const isTrue = (sent: unknown) => String(sent) === "true";
-const isFalse = (sent: unknown) => String(sent) === "false";
-const chosen: Field<number[] | undefined> = (sent) =>
-  ["undefined", "null", "all"].includes(String(sent)) ? undefined : ids(sent);
 
 const choices = {
   zone: (sent: unknown) => (isTrue(sent) || isFalse(sent) ? isTrue(sent) : undefined),
@@ -62,10 +57,10 @@ const choices = {
   groupByDepartments: isTrue,
   lunchTime: isTrue,
   includeDelPersons: (sent: unknown) => !isFalse(sent),
-  selectedPersons: chosen,
-  selectedCntrlrs: chosen,
-  selectedEntitys: chosen,
-  calendar: chosen,
+  selectedPersons: choice,
+  selectedCntrlrs: choice,
+  selectedEntitys: choice,
+  calendar: choice,
   rateFlag: anything,
   generalRate: anything,
 };

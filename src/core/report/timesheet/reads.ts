@@ -2,19 +2,18 @@ import type { DepartmentRecord } from "../../../models/departments.ts";
 import type { DetailedEmployee } from "../../../models/employee.ts";
 import type { EmployeesLockModeRow } from "../../../models/employeesLockMode.ts";
 import { models } from "../../../models/index.ts";
-import { type BasicResponse, unwrap } from "../../../utils/response.ts";
+import { found, unwrap } from "../../../utils/response.ts";
 import { unhurried } from "../../../utils/unhurried.ts";
-import { EventType } from "../../vantel_event_info.ts";
 import { RATE_TYPE } from "../generalType.ts";
 import { createDayKey, MILLISECONDS_IN_DAY } from "../helpers.ts";
-import type { LockDay, Pass } from "../types.ts";
-import { lockDaysOf } from "./days.ts";
+import { addPass, eachPass, type PassesByDay } from "../passes.ts";
+import type { LockDay } from "../types.ts";
+import { lockDaysOf } from "./lockDays.ts";
 import type { TimesheetRequest } from "./request.ts";
 import type { Worker } from "./shifts.ts";
 import { workZonesOf } from "./workZones.ts";
 
 type Employee = DetailedEmployee & { lockModes: EmployeesLockModeRow[] };
-type PassesByDay = Map<number, Pass[]>;
 
 /** Somebody whom the report is about. */
 export interface Person extends Worker {
@@ -81,7 +80,7 @@ async function readDepartments(people: readonly Person[]): Promise<TimesheetData
 /** Those at doors with a zone, on days without leave. */
 function readPasses(people: readonly Person[], request: TimesheetRequest): Promise<boolean> {
   return eachPass(people, request, request, ({ lockDays, passes }, pass) => {
-    if (pass.entityId && !lockDays.has(createDayKey(pass.time))) add(passes, pass);
+    if (pass.entityId && !lockDays.has(createDayKey(pass.time))) addPass(passes, pass);
   });
 }
 
@@ -90,38 +89,5 @@ async function readAllPasses(people: readonly Person[], request: TimesheetReques
   if (people.length === 0) return;
   const fromDate = createDayKey(request.fromDate);
   const toDate = createDayKey(request.toDate) + 2 * MILLISECONDS_IN_DAY;
-  await eachPass(people, request, { fromDate, toDate }, ({ allPasses }, pass) => add(allPasses, pass));
-}
-
-/** Answers whether there was any record, also one that is no pass. */
-async function eachPass(
-  people: readonly Person[],
-  { sEntitys, sControllers }: TimesheetRequest,
-  { fromDate, toDate }: Pick<TimesheetRequest, "fromDate" | "toDate">,
-  take: (person: Person, pass: Pass) => void,
-): Promise<boolean> {
-  const byId = new Map(people.map((person) => [person.id as number | null, person]));
-  const ids = people.map(({ id }) => id);
-  const read = found(
-    await models.AccessGateWayEvent.getEventByWorker(fromDate, toDate, ids, "ASC", sEntitys, sControllers),
-  );
-  if (!read) return false;
-  for await (const { employeeId, type, time, direction, entityId } of unhurried(read.result)) {
-    const person = byId.get(employeeId);
-    if (person && time !== null && type === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED)
-      take(person, { time, direction, entityId: entityId ?? 0 });
-  }
-  return true;
-}
-
-function add(passes: PassesByDay, pass: Pass): void {
-  const day = createDayKey(pass.time);
-  const others = passes.get(day);
-  if (others) others.push(pass);
-  else passes.set(day, [pass]);
-}
-
-/** Nothing where there is nothing. */
-function found<Data>(read: BasicResponse<Data>): Data | undefined {
-  return read.status === "ERROR_NOT_FOUND" ? undefined : unwrap(read);
+  await eachPass(people, request, { fromDate, toDate }, ({ allPasses }, pass) => addPass(allPasses, pass));
 }

@@ -1,12 +1,9 @@
 import { failure } from "../../../utils/response.ts";
+import { isReportable, LONGEST_REPORT_IN_DAYS, type Period } from "../calendar.ts";
 import { DEFAULT_LIMIT, DEFAULT_OFFSET, RATE_TYPE } from "../generalType.ts";
-import { MILLISECONDS_IN_DAY } from "../helpers.ts";
 
 /** What a timesheet can't do without. */
-interface Scope {
-  /** Door times. */
-  fromDate: number;
-  toDate: number;
+interface Scope extends Period {
   /** 0 for everybody. */
   sDepartmentId: number;
   /** Whether only the time in work zones counts. */
@@ -41,14 +38,8 @@ export interface TimesheetRequest extends Scope, Choices {
   rateFlag: number;
 }
 
-/** Reports are worked out day by day: one over all time would stop the server. */
-const LONGEST_REPORT_IN_DAYS = 3660;
-
 /** The people of one reply, which is made into text in one go. */
 const LONGEST_PAGE = 1000;
-
-/** The furthest that a date can be from 1970. */
-const LATEST_DATE = 100_000_000 * MILLISECONDS_IN_DAY;
 
 /** It throws its refusal. */
 export function checkedRequest(params: TimesheetParams): TimesheetRequest {
@@ -60,8 +51,7 @@ export function checkedRequest(params: TimesheetParams): TimesheetRequest {
     toDate === undefined ||
     sDepartmentId === undefined ||
     workZoneFlag === undefined ||
-    Math.max(Math.abs(fromDate), Math.abs(toDate)) > LATEST_DATE ||
-    Math.abs(toDate - fromDate) > LONGEST_REPORT_IN_DAYS * MILLISECONDS_IN_DAY ||
+    !isReportable({ fromDate, toDate }) ||
     (calendar && calendar.length > LONGEST_REPORT_IN_DAYS + 1)
   )
     throw failure("ERROR_INVALID_PARAMETER", "Wrong incoming data", params);

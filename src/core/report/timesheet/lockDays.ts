@@ -1,13 +1,7 @@
 import { DELETED, type EmployeesLockModeRow } from "../../../models/employeesLockMode.ts";
+import { daysBetween, type Period } from "../calendar.ts";
 import { createDayKey, doorTimeOf, MILLISECONDS_IN_DAY } from "../helpers.ts";
 import type { LockDay } from "../types.ts";
-
-/** The days that two door times touch, by their keys. An end at midnight doesn't touch the day that begins then. */
-export function daysBetween(from: number, to: number): number[] {
-  const days: number[] = [];
-  for (let day = createDayKey(from); day <= createDayKey(to - 1); day += MILLISECONDS_IN_DAY) days.push(day);
-  return days;
-}
 
 /**
  * The days of leave between two door times, with the abbreviation of the reason. An hour takes the whole day, and of two
@@ -16,7 +10,7 @@ export function daysBetween(from: number, to: number): number[] {
 export function lockDaysOf(
   periods: readonly EmployeesLockModeRow[],
   abbreviations: ReadonlyMap<number, string>,
-  { fromDate, toDate }: { fromDate: number; toDate: number },
+  { fromDate, toDate }: Period,
 ): Map<number, LockDay> {
   const lockDays = new Map<number, LockDay>();
   const end = createDayKey(toDate) + MILLISECONDS_IN_DAY;

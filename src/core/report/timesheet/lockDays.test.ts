@@ -1,16 +1,10 @@
 import { expect, test, vi } from "vitest";
-import { daysBetween, lockDaysOf } from "./days.ts";
+import { lockDaysOf } from "./lockDays.ts";
 
 const [FIRST, SECOND, THIRD, FOURTH] = [1, 2, 3, 4].map((day) => Date.UTC(2024, 0, day)) as [
   ...[number, number, number, number],
 ];
 const HOUR = 3_600_000;
-
-test("an end at midnight belongs to the day before", () => {
-  expect(daysBetween(FIRST + 10 * HOUR, THIRD)).toEqual([FIRST, SECOND]);
-  expect(daysBetween(FIRST + 10 * HOUR, THIRD + 5 * HOUR)).toEqual([FIRST, SECOND, THIRD]);
-  expect(daysBetween(FIRST, FIRST)).toEqual([]);
-});
 
 test("leave is taken by the day at the doors, as far as the report goes", () => {
   // Two hours east of Greenwich.

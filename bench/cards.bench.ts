@@ -1,0 +1,236 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { type Site, startSite } from "../simulator/index.ts";
+import type { Card, Controller } from "../src/core/controllerClass.ts";
+import type { Models } from "../src/models/registry.ts";
+import { useSettings } from "../test/support/settings.ts";
+import { controllersOfBus, isEvacuated } from "./buses/controllers.ts";
+import type { Figure } from "./figure.ts";
+
+// What a new installation has. The driver reads it when it is loaded.
+process.env.CONVERTER_POLLING_INERVAL = "101";
+for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
+
+const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
+const { VantelDeviceMangager } = await import("../src/core/deviceManager.ts");
+const { invokeSyncIdentifiers, syncIdentifiersThread } = await import("../src/core/controllerClass.ts");
+const { Controller: LargeController } = await import("../src/core/controllerClass.ts");
+const { IdentifierClass } = await import("../src/core/identifierClass.ts");
+const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
+const { HEADER_BYTE } = await import("../src/core/vantelProtocol.ts");
+const { WorkersMangementHandlerClass } = await import("../src/core/workersManagment.ts");
+const { bringCardsToDoors } = await import("../src/core/workersManagment/changedCards.ts");
+const { openModels } = await import("../src/models/database/open.ts");
+const { ok } = await import("../src/utils/response.ts");
+const { TcpClient } = await import("../src/utils/tcpClient.ts");
+
+useSettings({ auto_sync_identifiers: true, auto_sync_time_zone: true });
+
+/** In cells, of the largest of the simulated controllers. */
+const LARGE = 8192;
+const CARDS = 8000;
+const FEW_CARDS = 500;
+const PEOPLE = 1000;
+
+/** A site whose doors all belong to one zone, which everybody may enter. */
+interface Bus {
+  models: Models;
+  site: Site;
+  manager: InstanceType<typeof VantelDeviceMangager>;
+  doors: Controller[];
+  /** Has room for them all. */
+  large: Controller;
+  cards: Card[];
+  owner: number;
+}
+
+/** How soon a changed right is at the doors, and what a write of all cards costs those who wait. */
+export default async function measure(): Promise<Figure[]> {
+  return [
+    ...(await onBus(4, async (bus) => [await measureRight(bus, 10_000), ...(await measureFullWrite(bus))])),
+    ...(await onBus(10, async (bus) => [await measureDepartment(bus)])),
+    ...(await onBus(104, async (bus) => [await measureRight(bus, 45_000)])),
+  ];
+}
+
+/** Also while another door is written in full. */
+async function measureRight(bus: Bus, limit: number): Promise<Figure> {
+  const { doors, models, site } = bus;
+  push(bus, CARDS);
+  await until(() => bus.large.fullWrite !== undefined);
+  const waits: number[] = [];
+  for (let turn = 0; turn < 5; turn++) {
+    const door = doors.filter((one) => one !== bus.large)[(turn * 23) % (doors.length - 1)];
+    const number = numberOf(0xe00000 + turn);
+    const row = { number, active: 1, employeeId: bus.owner };
+    const { id: identifierId } = await models.Identifier.table.insert(row);
+    const begin = performance.now();
+    models.Identifier.events.raise("IDENTIFIER_UPDATE", ok("A new card", { identifierId }));
+    const simulated = site.controller(Number(door?.props.serial));
+    await until(() => simulated.cards().some((card) => number.endsWith(card.number)));
+    waits.push(performance.now() - begin);
+  }
+  await until(() => bus.large.fullWrite === undefined);
+  const name = `from a new right to one of ${doors.length} doors`;
+  return { name, value: Math.max(...waits), limit, unit: "ms" };
+}
+
+async function measureFullWrite(bus: Bus): Promise<Figure[]> {
+  const few = await writeAlone(bus, FEW_CARDS);
+  const many = await writeAlone(bus, CARDS);
+  const others = bus.doors.filter((one) => one !== bus.large);
+  const waits: number[] = [];
+  const begin = performance.now();
+  push(bus, CARDS);
+  await until(() => bus.large.fullWrite !== undefined);
+  for (let turn = 0; bus.large.fullWrite; turn++) {
+    const asked = performance.now();
+    const { id } = others[turn % others.length]?.props ?? {};
+    const converter = [...bus.manager.converter.workList.values()][0];
+    const { status, message } = (await converter?.commands.openDoor(id ?? 0, "in")) ?? {};
+    if (status !== "OK") throw new Error(`The door stayed closed: ${message}`);
+    waits.push(performance.now() - asked);
+    await delay(137);
+  }
+  const shared = performance.now() - begin;
+
+  push(bus, CARDS);
+  await until(() => bus.large.fullWrite !== undefined);
+  await delay(500);
+  const fire = performance.now();
+  bus.manager.setMode("FIRE");
+  await until(() => bus.site.controllers.every(isEvacuated));
+  const evacuation = performance.now() - fire;
+  bus.manager.setMode("NORMAL");
+  const unit = "ms";
+  return [
+    {
+      name: "a card among 8,000",
+      value: many.aCard / few.aCard,
+      limit: 1.5,
+      unit: "times one of 500",
+    },
+    {
+      name: "all cards beside other work",
+      value: shared / many.whole,
+      limit: 2.5,
+      unit: "times with the line to itself",
+    },
+    { name: "the slowest door meanwhile", value: Math.max(...waits), limit: 1000, unit },
+    { name: "evacuation meanwhile", value: evacuation, limit: 1000 + 250 * bus.doors.length, unit },
+  ];
+}
+
+/** With the line to itself, and nobody else on it. */
+async function writeAlone({ cards, large, site }: Bus, count: number) {
+  const line = new TcpClient({ type: "TCP", address: "127.0.0.1", port: site.port });
+  await line.connect();
+  const bus = { header: HEADER_BYTE, line };
+  const controller = new LargeController({ ...large.props, inSystem: true }, large.services, {
+    info: large.info,
+  });
+  controller.status = "ONLINE";
+  invokeSyncIdentifiers(controller, async () => ok("OK", cards.slice(0, count)));
+  await syncIdentifiersThread(controller, bus);
+  await until(() => controller.fullWrite?.isListing === false);
+  const begin = performance.now();
+  const { status, message } = await syncIdentifiersThread(controller, bus);
+  const whole = performance.now() - begin;
+  const { startTime = 0, endTime = 0 } = controller.process.syncIdentifiers.map.at(-1) ?? {};
+  controller.stop();
+  await line.close();
+  if (status !== "OK") throw new Error(`The cards were not written: ${message}`);
+  return { whole, aCard: (endTime - startTime) / count };
+}
+
+/** All its people follow its rule. */
+async function measureDepartment({ manager, models }: Bus): Promise<Figure> {
+  const { Department, DepartmentsHasEmployee, Employee, Identifier, Parameter } = models;
+  const { id } = await Department.table.insert({ name: "Works", accessTypeSource: "allow" });
+  await Parameter.table.insert({ departmentId: id, accessTypeSource: "ever" });
+  const person = { fullName: "Somebody", accessTypeSource: "department", isGuest: false, state: 1 };
+  const people = await Employee.table.insertAll(Array.from({ length: PEOPLE }, () => person));
+  await DepartmentsHasEmployee.table.insertAll(
+    people.map((one) => ({ employeeId: one.id, departmentsId: id })),
+  );
+  await Identifier.table.insertAll(
+    people.map((one, index) => ({ number: numberOf(0xd00000 + index), active: 1, employeeId: one.id })),
+  );
+  const begin = performance.now();
+  await bringCardsToDoors(models, manager.cards, [{ event: "PARAMETER_UPDATE", data: { departmentId: id } }]);
+  const value = performance.now() - begin;
+  return { name: "a rule for 1,000 people queued at 10 doors", value, limit: 10_000, unit: "ms" };
+}
+
+function push({ cards, large, manager }: Bus, count: number): void {
+  const list = ok("OK", cards.slice(0, count));
+  manager.cards.invokePushIdentifiersToControllers([large.props], async () => list, {
+    mode: "AUTO",
+    user: "core",
+  });
+}
+
+async function onBus(count: number, work: (bus: Bus) => Promise<Figure[]>): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
+  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
+  const site = await startSite({ controllers: controllersOfBus(0, count) });
+  const { cards, owner } = await fill(models, site);
+  const accessGate = new AccessGateWayClass(models);
+  accessGate.isReady = true;
+  const manager = new VantelDeviceMangager({ models, accessGate }, async () => []);
+  await manager.init();
+  const handler = new WorkersMangementHandlerClass(models, manager.cards);
+  const [converter] = manager.converter.workList.values();
+  const doors = () => [...(converter?.controllersManager.listMap.values() ?? [])];
+  // After a start each door is asked for its hours.
+  const isQuiet = ({ resources, status }: Controller) =>
+    status === "ONLINE" && !resources.scheduleSmart.isReady();
+  await until(() => doors().length === count && doors().every(isQuiet));
+  const large = doors().find(({ info }) => info.memorySizeBits === LARGE);
+  try {
+    return large ? await work({ models, site, manager, doors: doors(), large, cards, owner }) : [];
+  } finally {
+    handler.stop();
+    await manager.stop();
+    await site.stop();
+    await models.connection.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** One zone with a door for each controller, one person who may enter it, and cards of nobody. */
+async function fill(models: Models, site: Site): Promise<Pick<Bus, "cards" | "owner">> {
+  const { Controller: doors, Converter, Employee, Entity, Identifier, Parameter, Period } = models;
+  const place = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
+  const { id: converterId } = await Converter.table.insert(place);
+  const { id: entityId } = await Entity.table.insert({ name: "Site", isPeriodInheritance: false, state: 1 });
+  const always = { number: 1, days: 127, from: 0, to: 86_340_000, active: true, entityId };
+  await Period.table.insert(always);
+  await doors.table.insertAll(
+    site.controllers.map(({ address, serial, type }) => ({
+      idOnBus: address,
+      serial: String(serial),
+      type: ControllerTypeNum[type] ?? "",
+      state: "ACTIVE",
+      inverseDirection: false,
+      converterId,
+      entityId,
+    })),
+  );
+  const person = { fullName: "Anna Berg", accessTypeSource: "allow", isGuest: false, state: 1 };
+  const { id: owner } = await Employee.table.insert(person);
+  await Parameter.table.insert({ employeeId: owner, accessTypeSource: "ever" });
+  const numbers = Array.from({ length: CARDS }, (_, index) => ({ number: numberOf(0xa00000 + index) }));
+  const rows = await Identifier.table.insertAll(numbers.map((card) => ({ ...card, active: 1 })));
+  return { cards: rows.map((row) => new IdentifierClass(row, { accessTypeSource: "ever" })), owner };
+}
+
+function numberOf(code: number): string {
+  return code.toString(16).toUpperCase().padStart(12, "0");
+}
+
+async function until(isSo: () => boolean): Promise<void> {
+  while (!isSo()) await delay(20);
+}

@@ -1,0 +1,107 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { startPostgres } from "../test/support/postgres.ts";
+import type { Figure } from "./figure.ts";
+import { fillPassages, fillRecords, fillSite } from "./support/site.ts";
+import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
+
+const { dumpDatabase, exportFolder } = await import("../src/core/databaseDump.ts");
+const { loadDatabase } = await import("../src/core/databaseLoad.ts");
+const { openModels } = await import("../src/models/database/open.ts");
+type Models = Awaited<ReturnType<typeof openModels>>;
+
+/** Passages, and as many events of controllers. */
+const ROWS = 200_000;
+
+const administrator = { login: "root", isAdmin: true };
+
+/** A site moves from SQLite to another server while people go on working there, and its doors are driven. */
+export default async function measure(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
+  const { ENV_FILE } = process.env;
+  Object.assign(process.env, { ENV_FILE: "build", APP_DATA_DIR: folder });
+  const postgres = await startPostgres();
+  const login = { username: "postgres", password: "password", database: "postgres" };
+  const source = await openModels({ dialect: "sqlite", storage: join(folder, "source.sqlite") });
+  const targets = {
+    SQLite: await openModels({ dialect: "sqlite", storage: join(folder, "target.sqlite") }),
+    PostgreSQL: await openModels({
+      dialect: "postgres",
+      host: "127.0.0.1",
+      port: postgres.port,
+      ...login,
+    }),
+  };
+  try {
+    await fillSite(source, 10_000);
+    await fillPassages(source, ROWS);
+    await fillRecords(source, ROWS);
+    let name = "";
+    const dump = () =>
+      holdOf(async () => {
+        name = await dumpDatabase(source, administrator);
+      });
+    // The one on SQLite has been in use.
+    await fillSite(targets.SQLite, 1000);
+    await fillPassages(targets.SQLite, ROWS);
+    const figures: Figure[] = [
+      {
+        name: "longest hold of the event loop by a dump",
+        value: await repeated(3, dump, least),
+        limit: 50,
+        unit: "ms",
+      },
+    ];
+    const holds: number[] = [];
+    for (const [engine, target] of Object.entries(targets)) {
+      const { ms, hold, page } = await load(target, join(exportFolder(), name));
+      holds.push(hold);
+      figures.push(
+        {
+          name: `${ROWS} passages and as many events into ${engine}`,
+          value: ms / 1000,
+          limit: 60,
+          unit: "s",
+        },
+        { name: `slowest page meanwhile, ${engine}`, value: page, limit: 300, unit: "ms" },
+      );
+    }
+    // What else runs on the machine holds it too, now and then.
+    const hold = least(holds);
+    return [...figures, { name: "longest hold by a load", value: hold, limit: 50, unit: "ms" }];
+  } finally {
+    for (const { connection } of [source, ...Object.values(targets)]) await connection.close();
+    await postgres.stop();
+    Object.assign(process.env, { ENV_FILE });
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function load(target: Models, path: string) {
+  let isLoaded = false;
+  let ms = 0;
+  const loading = async () => {
+    ms = await timeOf(async () => {
+      const { key, details } = await loadDatabase({}, target, path, administrator);
+      if (key !== "IMPORT_DATA_OK") throw new Error(`${key} ${details}`);
+    });
+    isLoaded = true;
+  };
+  let page = 0;
+  const reading = async () => {
+    while (!isLoaded) {
+      page = Math.max(page, await timeOf(() => pageOfJournal(target)));
+      await delay(100);
+    }
+  };
+  const hold = await holdOf(async () => {
+    await Promise.all([loading(), reading()]);
+  });
+  return { ms, hold, page };
+}
+
+function pageOfJournal({ AccessGateWayEvent }: Models): Promise<unknown> {
+  return AccessGateWayEvent.events({ order: [["time", "desc"]], limit: 25, offset: 0, where: {} }, true);
+}

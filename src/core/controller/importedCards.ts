@@ -1,0 +1,134 @@
+import { Op } from "sequelize";
+import type { ControllerMemoryRow } from "../../models/controllerMemory.ts";
+import { RowState } from "../../models/database/removal.ts";
+import type { KnownNumber } from "../../models/identifier.ts";
+import { isOk, unwrap } from "../../utils/response.ts";
+import { IdentifierClass } from "../identifierClass.ts";
+import { IdentifierModeFlags } from "../vantelTypes.ts";
+import type { StoredCard } from "./cardCells.ts";
+import type { CardMemory } from "./cardMemory.ts";
+import { type CardAction, removalOf } from "./cardWork.ts";
+import { invokeSmartSyncIdentifiers } from "./changedCards.ts";
+import type { Controller } from "./types.ts";
+
+/** A card, and where its cell begins, in bytes from the first. */
+export interface FoundCard extends StoredCard {
+  memoryFrom: number;
+  /** What all bytes of the cell give. An ordinary controller looks at three of them alone. */
+  longNumber: string;
+}
+
+/** Some cells of a controller. */
+export interface ReadCells {
+  cards: FoundCard[];
+  /** Where each of them begins, whether there is a card in it or not. */
+  places: Set<number>;
+}
+
+/**
+ * Tells our tables which card is in which of these cells, and adds those that nobody knows. `placed` holds the cards that
+ * were found before, in these cells and others.
+ */
+export async function takeOverCards(
+  controller: Controller,
+  memory: CardMemory,
+  { cards, places }: ReadCells,
+  placed: Map<number, FoundCard>,
+): Promise<void> {
+  const { props, services } = controller;
+  const { connection, ControllerMemory } = services.models;
+  const outdated = await readRows(controller, places);
+  const candidatesOf = await lookUp(controller, cards, outdated);
+  const slots: Parameters<typeof ControllerMemory.addSlots>[0][number][] = [];
+  const actions: CardAction[] = [];
+  for (const card of cards) {
+    const { access, accessTypeSource, activePeriodMask, longNumber, memoryFrom } = card;
+    // The numbers of two cards can end alike.
+    const isFree = ({ id }: KnownNumber) => (placed.get(id)?.longNumber ?? longNumber) === longNumber;
+    const owner = candidatesOf(card).find(isFree) ?? (await create(controller, [card]))[0];
+    if (!owner) continue;
+    const first = placed.get(owner.id);
+    // Nobody would take the card out of a second cell: its row names one.
+    if (first && first.memoryFrom !== memoryFrom)
+      if (isOk(await memory.clear(memoryFrom, memory.cellSize))) continue;
+    placed.set(owner.id, card);
+    // A card that isn't valid yet stands there without access. Its row still tells which one it is to have.
+    if (access === 0 && outdated.get(memoryFrom)?.identifierId === owner.id) outdated.delete(memoryFrom);
+    else
+      slots.push({
+        identifierId: owner.id,
+        controllerId: props.id,
+        memoryFrom,
+        memoryTo: memoryFrom + memory.cellSize - 1,
+        configIdentifier: { accessTypeSource, activePeriodMask },
+      });
+    actions.push(...mend(owner, card));
+    await learnMode(controller, owner, card);
+  }
+  await connection.transaction(async () => {
+    await ControllerMemory.table.delete({ id: Array.from(outdated.values(), ({ id }) => id) });
+    unwrap(await ControllerMemory.addSlots(slots));
+  });
+  if (actions.length > 0) await invokeSmartSyncIdentifiers(controller, actions);
+}
+
+/** What our tables say of these cells, by their places. */
+async function readRows(
+  { props, services }: Controller,
+  places: ReadonlySet<number>,
+): Promise<Map<number, ControllerMemoryRow>> {
+  const memoryFrom = { [Op.between]: [Math.min(...places), Math.max(...places)] };
+  const rows = await services.models.ControllerMemory.table.findAll({ controllerId: props.id, memoryFrom });
+  return new Map(rows.flatMap((row) => (places.has(row.memoryFrom) ? [[row.memoryFrom, row]] : [])));
+}
+
+/** Finds the known cards that each one can be, the likeliest first. Those that can be none are added. */
+async function lookUp(
+  controller: Controller,
+  cards: readonly FoundCard[],
+  rows: ReadonlyMap<number, ControllerMemoryRow>,
+): Promise<(card: FoundCard) => KnownNumber[]> {
+  const { Identifier } = controller.services.models;
+  const numbersOf = ({ longNumber, number, shortNumber }: FoundCard) => [longNumber, number, shortNumber];
+  const known = unwrap(await Identifier.findByNumbers([...new Set(cards.flatMap(numbersOf))]));
+  const ids = Array.from(rows.values(), ({ identifierId }) => identifierId);
+  const noted = await Identifier.table.byId(ids, ["number", "modeType", "active"]);
+  const candidatesOf = (card: FoundCard) => {
+    const own = noted.get(rows.get(card.memoryFrom)?.identifierId ?? 0);
+    const isSame = own?.number.toUpperCase().endsWith(card.shortNumber);
+    const all = [isSame ? own : undefined, ...numbersOf(card).map((number) => known.get(number))];
+    return all.filter((one) => one !== undefined);
+  };
+  const unknown = cards.filter((card) => candidatesOf(card).length === 0);
+  for (const card of await create(controller, unknown)) known.set(card.number, card);
+  return candidatesOf;
+}
+
+async function create({ services }: Controller, cards: readonly FoundCard[]): Promise<KnownNumber[]> {
+  const { BLOCKING, FUNCTIONAL } = IdentifierModeFlags;
+  const fields = cards.map(({ active, longNumber, modeType }) => ({
+    number: longNumber,
+    active,
+    isFunctional: modeType === FUNCTIONAL,
+    isBlocking: modeType === BLOCKING,
+  }));
+  return fields.length === 0 ? [] : unwrap(await services.models.Identifier.createAllByProps(fields));
+}
+
+/** A card that was removed or switched off must not go on opening the door. */
+function mend({ active, ...card }: KnownNumber, found: FoundCard): CardAction[] {
+  if (active === RowState.REMOVED) return [{ idClass: removalOf(card.id) }];
+  if (active !== RowState.OFF || found.access === 0) return [];
+  const { accessTypeSource, activePeriodMask } = found;
+  return [{ idClass: new IdentifierClass({ ...card, active }, { accessTypeSource, activePeriodMask }) }];
+}
+
+/** Cells in x2 mode have no mode, and those without access lack the bit of blocking cards. */
+async function learnMode(
+  { info, services }: Controller,
+  { id, modeType: stored }: KnownNumber,
+  { access, modeType }: FoundCard,
+): Promise<void> {
+  if (info.flags?.isDoubleMode || access === 0 || stored === modeType) return;
+  unwrap(await services.models.Identifier.updateImportedInfo(id, { modeType }));
+}

@@ -1,0 +1,58 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { unwrap } from "../../utils/response.ts";
+import { unlessSilent } from "./banks.ts";
+import { countRecords } from "./eventRing.ts";
+import { planNews } from "./journalNews.ts";
+import { readPointer } from "./registers.ts";
+import { giveWayToRemovals } from "./removals.ts";
+import type { Bus, Controller } from "./types.ts";
+
+/** In milliseconds. Meanwhile the line belongs to those who read the journal. */
+const PAUSE = 500;
+
+/**
+ * Waits until our tables have all that is in a controller's journal, its past included. The journal itself is read
+ * between our visits, as it always is. Interrupted, it goes on where it was.
+ */
+export class JournalImport {
+  private created = 0;
+  /** Where our tables had got to; none when they lacked the past. */
+  private readFrom: number | undefined;
+  private storedBefore: number | undefined;
+
+  async goOn(controller: Controller, bus: Bus, onProgress: (done: number, total: number) => void) {
+    const { info, journal, props, services } = controller;
+    const count = () => services.models.ControllerEvent.table.count({ controller_id: props.id });
+    if (this.storedBefore === undefined) {
+      this.storedBefore = await count();
+      if (journal.lacksPast) journal.readPast();
+      else this.readFrom = info.readEventPointer;
+    }
+    let total = 0;
+    for (
+      let left = await countMissing(controller, bus);
+      left > 0;
+      left = await countMissing(controller, bus)
+    ) {
+      total = Math.max(total, left);
+      onProgress(total - left, total);
+      await delay(PAUSE);
+      giveWayToRemovals(controller);
+    }
+    this.created = (await count()) - this.storedBefore;
+  }
+
+  toString(): string {
+    return `CREATED: [${this.created}] FROM: [${this.readFrom ?? "RING"}]`;
+  }
+}
+
+/** How many records of a controller our tables don't have yet. */
+export async function countMissing(controller: Controller, bus: Bus): Promise<number> {
+  const { info, journal, props } = controller;
+  const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, bus.header, bus.line);
+  const { writeEventPointer } = unwrap(unlessSilent(controller, read));
+  await journal.store.work;
+  const isHome = writeEventPointer === controller.info.writeEventPointer && journal.unprepared.length === 0;
+  return isHome && !journal.wasAway ? 0 : countRecords(planNews(controller, writeEventPointer)) || 1;
+}

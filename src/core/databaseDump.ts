@@ -1,0 +1,60 @@
+import { mkdirSync } from "node:fs";
+import { type FileHandle, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
+import type { Models } from "../models/registry.ts";
+import { createDatedFile } from "../utils/datedFile.ts";
+import { runtimeDir } from "../utils/runtimeDir.ts";
+import { unhurried } from "../utils/unhurried.ts";
+import { modelOf, tablesFor } from "./exchange/tables.ts";
+import { Refusal } from "./outcome.ts";
+
+/** For everything that leaves the system as a file. Only its owner may look into it. */
+export function exportFolder(): string {
+  const folder = join(runtimeDir(), "export");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
+}
+
+/** Writes everything that moves with a site into a new file, and answers its name. */
+export async function dumpDatabase(models: Models, reader: { isAdmin: boolean }): Promise<string> {
+  const { name, file } = await written(createDatedFile(exportFolder(), "", ".json"));
+  try {
+    // A card that is added between two tables would make a file that can't be loaded.
+    await models.connection.snapshot(() => writeTables(models, reader, file));
+    await written(file.close());
+    return name;
+  } catch (error) {
+    await file.close().catch(() => {});
+    await rm(join(exportFolder(), name), { force: true });
+    throw error;
+  }
+}
+
+async function writeTables(models: Models, reader: { isAdmin: boolean }, file: FileHandle): Promise<void> {
+  const write = (text: string) => written(file.appendFile(text));
+  let separator = "{";
+  for (const name of tablesFor(reader)) {
+    await write(`${separator}"${name}":[`);
+    let isFirst = true;
+    for await (const rows of modelOf(models, name).exportInBlocks()) {
+      // To read them has held the event loop already.
+      await nextRound();
+      let list = "";
+      for await (const row of unhurried(rows)) {
+        list += isFirst ? JSON.stringify(row) : `,${JSON.stringify(row)}`;
+        isFirst = false;
+      }
+      await write(list);
+    }
+    await write("]");
+    separator = ",";
+  }
+  await write("}");
+}
+
+function written<T>(work: Promise<T>): Promise<T> {
+  return work.catch((error) => {
+    throw new Refusal({ key: "EXPORT_DATA_ERROR", details: ` ERROR: [${error}]` });
+  });
+}

@@ -1,0 +1,69 @@
+import type { WebSocket } from "ws";
+import { everything, type Filter, isSeen, readFilter } from "./filter.ts";
+import { log } from "./log.ts";
+
+const MESSAGE_CMD = { START: "start", STOP: "stop", UPD_FILTER: "upd_filter" };
+
+/** One open screen: what it asks to see. */
+export class FVProcessorClass {
+  private filter: Filter = everything;
+  private isStarted = false;
+
+  constructor(
+    private readonly socket: WebSocket,
+    private readonly id: string,
+    onClose: () => void,
+  ) {
+    socket.on("message", (message) => this.messageHandler(String(message)));
+    socket.on("close", onClose);
+    // The end of the connection follows.
+    socket.on("error", (error) =>
+      log.console("SOCKET", "FOTOVERIFICATION_RECIVE_ERROR", ` ID: [${this.id}] ERROR: [${error}]`),
+    );
+  }
+
+  sees(passage: Parameters<typeof isSeen>[1]): boolean {
+    return this.isStarted && isSeen(this.filter, passage);
+  }
+
+  send(snapshot: string): void {
+    if (this.isStarted) this.socket.send(snapshot);
+  }
+
+  destroy(): void {
+    this.isStarted = false;
+    this.socket.close();
+  }
+
+  private messageHandler(text: string): void {
+    try {
+      const message: unknown = JSON.parse(text);
+      if (typeof message !== "object") throw new Error("The message is no record");
+      const { cmd, data } = message as { cmd?: unknown; data?: unknown };
+      if (cmd === MESSAGE_CMD.START) this.startCmdHandler(data);
+      else if (cmd === MESSAGE_CMD.STOP) this.destroy();
+      else if (cmd === MESSAGE_CMD.UPD_FILTER) this.updateFilterCmdHandler(data);
+      else log.console("MESSAGE", "FOTOVERIFICATION_ERROR_CMD", ` UNKNOWN CMD: [${cmd}] `);
+    } catch (error) {
+      log.fault("MESSAGE", error);
+      this.destroy();
+    }
+  }
+
+  private startCmdHandler(filter: unknown): void {
+    if (this.isStarted) log.fault("START", "Listener already started");
+    else if (filter) this.updateFilterCmdHandler(filter);
+    this.isStarted = true;
+  }
+
+  private updateFilterCmdHandler(sent: unknown): void {
+    try {
+      const filter = readFilter(sent as object);
+      // The screen sends an empty list of departments, or one with an empty text, when none is chosen.
+      const isChosen = [...(filter.departments ?? [])].some((id) => !Number.isNaN(id));
+      this.filter = isChosen ? filter : { ...filter, departments: null };
+    } catch (error) {
+      log.fault("FILTER", error);
+    }
+  }
+}

@@ -1,0 +1,96 @@
+import type { DetailedEmployee } from "../../../models/employee.ts";
+import type { EntityRow } from "../../../models/entity.ts";
+import { models } from "../../../models/index.ts";
+import { attempt, type BasicResponse, failure, found, isOk, ok, unwrap } from "../../../utils/response.ts";
+import { ModuleLog } from "../../moduleLog.ts";
+import type { Period } from "../calendar.ts";
+import { MILLISECONDS_IN_DAY } from "../helpers.ts";
+import { eachPass } from "../passes.ts";
+import type { Pass } from "../types.ts";
+import { createDateHistoryByEvents, type DayHistory } from "./dayHistory.ts";
+import { isByNight, type Schedule, scheduleOf } from "./schedule.ts";
+import { desiredZones, workZoneList, type ZoneList } from "./zones.ts";
+
+export interface DayChartParams {
+  sEmployee: number;
+  /** The key of the day. */
+  date: number;
+  /** Whether only work zones count. */
+  zone: boolean;
+  /* Null for all. */
+  selectedEntitys: number[] | null;
+  selectedCntrlrs: number[] | null;
+}
+
+/** An empty record stands for what wasn't found. */
+export interface DayChart {
+  employeeFullInfo: Partial<Pick<DetailedEmployee, "id" | "fullName" | "shortName">>;
+  /** Of the zones with a period. */
+  entitysInfo: Record<number, Pick<EntityRow, "name" | "color">>;
+  historyByEvents: Partial<DayHistory>;
+  params: Partial<JournalQuery>;
+  schedule: Partial<Schedule>;
+  workZones: ZoneList | Record<string, never>;
+}
+
+interface JournalQuery extends Period {
+  sEmployee: number[];
+  /** Empty or null for all. */
+  sEntitys: number[] | null;
+  sControllers: number[] | null;
+}
+
+const nothing: DayChart = {
+  ...{ employeeFullInfo: {}, entitysInfo: {}, historyByEvents: {} },
+  ...{ params: {}, schedule: {}, workZones: {} },
+};
+
+const log = new ModuleLog("CHART_BY_ENTITY_CLASS");
+
+/** One day of one person, zone by zone. */
+export class ChartsByEntitysByDayClass {
+  /** A failure that finds nothing has what the chart shows all the same. */
+  async make(params: DayChartParams): Promise<BasicResponse<DayChart>> {
+    const made = await attempt(() => this.draw(params));
+    if (!isOk(made)) log.outcome("MAKE", made, "report");
+    return made;
+  }
+
+  private async draw(params: DayChartParams): Promise<BasicResponse<DayChart>> {
+    const { date, zone, selectedEntitys, selectedCntrlrs } = params;
+    const query = { employeeIdArr: [params.sEmployee], includeDeletedPersons: true };
+    const employee = found(await models.Employee.readDataReport(query))?.employees[0];
+    if (!employee) return failure("ERROR_NOT_FOUND", "Empty employees list", nothing);
+
+    const { id, fullName, shortName, departmentsInfo } = employee;
+    const [department] = departmentsInfo;
+    const schedule = department && (await scheduleOf(department.id));
+    const workZones = zone ? workZoneList(employee) : [];
+    const span = { fromDate: date, toDate: date + MILLISECONDS_IN_DAY };
+    const choices = { sEntitys: selectedEntitys, sControllers: selectedCntrlrs };
+    const chart: DayChart = {
+      ...{ ...nothing, employeeFullInfo: { id, fullName, shortName }, schedule: schedule ?? {}, workZones },
+      params: { ...span, sEmployee: [id], ...choices },
+    };
+    const sEntitys = zone ? desiredZones(selectedEntitys, workZones) : selectedEntitys;
+    if (sEntitys === undefined)
+      return failure("ERROR_NOT_FOUND", "Employee has not any work zones for the chart.", chart);
+    chart.params.sEntitys = sEntitys;
+
+    const passes: Pass[] = [];
+    const hasRecords = await eachPass([employee], { ...choices, sEntitys }, span, (_, pass) =>
+      passes.push(pass),
+    );
+    if (!hasRecords)
+      return failure("ERROR_NOT_FOUND", "Employee has not any events by filter for the chart.", chart);
+    const isNight = schedule !== undefined && isByNight(schedule);
+    const historyByEvents = createDateHistoryByEvents({ passes, date, isNight });
+    const entitysInfo = await zonesIn(historyByEvents);
+    return ok("Chart is ready", { ...chart, historyByEvents, entitysInfo });
+  }
+}
+
+async function zonesIn({ periodsByEntity }: DayHistory): Promise<DayChart["entitysInfo"]> {
+  const zones = unwrap(await models.Entity.getEntitysShortInfo(Object.keys(periodsByEntity).map(Number)));
+  return Object.fromEntries(zones.map(({ id, name, color }) => [id, { color, name }]));
+}

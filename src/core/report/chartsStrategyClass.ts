@@ -1,0 +1,23 @@
+import type { BasicResponse } from "../../utils/response.ts";
+import { ChartsByEntitysByDayClass, type DayChartParams } from "./charts/chartByEntitysByDay.ts";
+import { ChartsByEventsRangesClass, type RangesChartParams } from "./charts/chartByEventsRanges.ts";
+import { CHARTS_GENERAL_MAP } from "./charts/chartsMap.ts";
+
+export type { DayChart } from "./charts/chartByEntitysByDay.ts";
+export type { RangesChart } from "./charts/chartByEventsRanges.ts";
+
+export type ChartRequest =
+  | { type: typeof CHARTS_GENERAL_MAP.BY_ENTITYS_ONE_EMPLOYEE; prms: DayChartParams }
+  | { type: typeof CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART; prms: RangesChartParams };
+
+/** Makes the chart that is asked for. */
+export class ChartsStrategyClass {
+  build({ type, prms }: ChartRequest): Promise<BasicResponse> {
+    switch (type) {
+      case CHARTS_GENERAL_MAP.BY_ENTITYS_ONE_EMPLOYEE:
+        return new ChartsByEntitysByDayClass().make(prms);
+      case CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART:
+        return new ChartsByEventsRangesClass().make(prms);
+    }
+  }
+}

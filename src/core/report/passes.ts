@@ -1,0 +1,44 @@
+import { models } from "../../models/index.ts";
+import { EventType } from "../vantel_event_info.ts";
+import type { Period } from "./calendar.ts";
+import { createDayKey } from "./helpers.ts";
+import type { Pass } from "./types.ts";
+
+/** By the keys of the days. */
+export type PassesByDay = Map<number, Pass[]>;
+
+/** A list that is missing or empty leaves nothing out. */
+interface Places {
+  sEntitys?: number[] | null;
+  sControllers?: number[] | null;
+}
+
+/**
+ * Hands out the passes of these people in their order. Answers whether there was any record, also one that is no pass. It
+ * throws when they can't be read: without some of the passes people would seem to have been away.
+ */
+export async function eachPass<Person extends { id: number }>(
+  people: readonly Person[],
+  { sEntitys, sControllers }: Places,
+  { fromDate, toDate }: Period,
+  take: (person: Person, pass: Pass) => void,
+): Promise<boolean> {
+  const byId = new Map(people.map((person) => [person.id as number | null, person]));
+  const where = { fromDate, toDate, selectedPersons: people.map(({ id }) => id), sEntitys, sControllers };
+  let hasRecords = false;
+  for await (const records of models.AccessGateWayEvent.reported(where))
+    for (const { employeeId, type, time, direction, entityId } of records) {
+      hasRecords = true;
+      const person = byId.get(employeeId);
+      if (person && time !== null && type === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED)
+        take(person, { time, direction, entityId: entityId ?? 0 });
+    }
+  return hasRecords;
+}
+
+export function addPass(passes: PassesByDay, pass: Pass): void {
+  const day = createDayKey(pass.time);
+  const others = passes.get(day);
+  if (others) others.push(pass);
+  else passes.set(day, [pass]);
+}

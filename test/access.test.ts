@@ -1,0 +1,146 @@
+import ExcelJS from "exceljs";
+import { beforeAll, expect, test, vi } from "vitest";
+import { type Site, startSite } from "../simulator/index.ts";
+import { ControllerTypeNum } from "../src/core/vantelTypes.ts";
+import { openModels } from "../src/models/database/open.ts";
+import type { PendingCardAction } from "../src/routes/controllerActions.ts";
+import type { SyncHistoryRow, SyncStatus } from "../src/routes/controllerSynchronisation.ts";
+import { emptyDatabase } from "./support/database.ts";
+import { type Browser, TestServer } from "./support/server.ts";
+
+/* Whoever is given access gets in, at the hours of the zone, and whoever loses it stays out. */
+
+const [OFFICE, YARD] = [2, 3];
+const [ANNA, BORIS] = ["A00001", "B00001"];
+const HOUR = 3_600_000;
+const WHOLE_DAY = 24 * HOUR - 60_000;
+
+let site: Site;
+let server: TestServer;
+let browser: Browser;
+const controllers: number[] = [];
+const zones: number[] = [];
+
+beforeAll(async () => {
+  site = await startSite();
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const models = await openModels(engine);
+  const line = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
+  const converter = await models.Converter.table.insert(line);
+  for (const { address, serial, type } of site.controllers) {
+    const controller = { idOnBus: address, serial, type: ControllerTypeNum[type] };
+    const { data } = await models.Controller.add(controller, converter.id);
+    controllers[address] = (data as { id: number }).id;
+  }
+  await models.connection.close();
+  server = await TestServer.start({ engine });
+  browser = await server.asRoot();
+  for (const [name, address] of [["Office", OFFICE] as const, ["Yard", YARD] as const]) {
+    await ask("POST", "/object", zone(name, address));
+    const all = await ask<{ id: number; name: string }[]>("GET", "/objectList");
+    zones[address] = all.find((one) => one.name === name)?.id ?? 0;
+  }
+  return async () => {
+    await server.remove();
+    await site.stop();
+    expect(site.complaints).toEqual([]);
+    await drop();
+  };
+});
+
+async function ask<Data>(method: string, path: string, body?: object): Promise<Data> {
+  const reply = await browser.send(method, path, body);
+  const { messageCode, data } = reply.body as { messageCode: string; data: Data };
+  expect([path, messageCode]).toEqual([path, expect.stringMatching(/_OK$/)]);
+  return data;
+}
+
+const zone = (name: string, address: number, to = WHOLE_DAY) => ({
+  info: { name, rate: "", parentId: "0", isPeriodInheritance: false },
+  controllers: [{ id: controllers[address] }],
+  timeZones: Array.from({ length: 7 }, (_, index) => ({
+    ...{ number: index + 1, days: 127, from: 0, to, active: index === 0 },
+  })),
+});
+
+/** Somebody who may enter one zone, with a card. Answers the id of the card. */
+async function addPerson(fullName: string, number: string, address: number, access: object) {
+  const { id } = await ask<{ id: number }>("POST", "/identifier", { number, active: true });
+  await ask("POST", "/worker", {
+    ...{ fullName, shortName: fullName, isGuest: false, sex: "", personalRate: "" },
+    personalSettings: {
+      accessType: "entity",
+      objectsSettings: [{ id: zones[address], workZone: "no", ...access }],
+    },
+    identifiers: { exist: [{ id, state: "exist" }], new: [] },
+  });
+  return id;
+}
+
+const soon = (check: () => unknown, timeout = 10_000) => vi.waitFor(check, { timeout, interval: 100 });
+const badge = (card: string, address: number) => site.controller(address).badge(card, "in");
+
+test("a card opens the doors of its owner's zones, and no others, until it is taken back", async () => {
+  const card = await addPerson("Anna Berg", ANNA, OFFICE, { access: "ever" });
+  await soon(() => expect(badge(ANNA, OFFICE)).toBe("admitted"), 30_000);
+  expect(badge(ANNA, YARD)).toBe("unknown");
+
+  site.fault("refused", { times: 3 });
+  await ask("DELETE", `/identifier/${card}`);
+  const actions = `/controller/${controllers[OFFICE]}/actions?draw=1&start=0&length=10&search[value]=`;
+  await soon(async () => {
+    const { data } = await ask<{ data: PendingCardAction[] }>("GET", actions);
+    expect(data).toMatchObject([{ identifier: { id: card } }]);
+  });
+  await soon(() => expect(badge(ANNA, OFFICE)).toBe("unknown"), 30_000);
+});
+
+test("a card that was taken back just before the power failed opens nothing after that", async () => {
+  const card = await addPerson("Boris Zorn", BORIS, YARD, { access: "ever" });
+  await soon(() => expect(badge(BORIS, YARD)).toBe("admitted"));
+  await ask("DELETE", `/identifier/${card}`);
+  await server.stop("SIGKILL");
+  expect(badge(BORIS, YARD)).toBe("admitted");
+  await server.start();
+  browser = await server.asRoot();
+  await soon(() => expect(badge(BORIS, YARD)).toBe("unknown"), 30_000);
+});
+
+test("the hours of a zone reach its doors", async () => {
+  const periods = () =>
+    site.controller(OFFICE).memory(0xa0, 0).subarray(0x78, 0x80).toString("hex").toUpperCase();
+  await addPerson("Carl Dorn", "C00001", OFFICE, { access: "schedule", activePeriod: 1 });
+  await soon(() => expect(badge("C00001", OFFICE)).toBe("admitted"));
+  expect(periods()).toBe("7F0000235900009C");
+  await ask("PUT", `/object/${zones[OFFICE]}`, zone("Office", OFFICE, 60_000));
+  await soon(() => expect(badge("C00001", OFFICE)).toBe("denied"));
+});
+
+test("all cards are written on request, and pages can follow it", async () => {
+  site.controller(OFFICE).put("DDDDDD");
+  await ask("PUT", "/workersManagment/workers/sync");
+  await soon(async () => {
+    const all = await ask<SyncStatus[]>("GET", "/controller/all/sync/status");
+    expect(all.find(({ id }) => id === controllers[OFFICE])).toMatchObject({
+      process: {
+        syncIdentifiers: {
+          status: "DONE",
+          map: ["schedule", "preparation", "clear", "write"].map((name) => ({ name, status: "DONE" })),
+        },
+      },
+      lastSync: { mode: "MANUAL", user: "root" },
+    });
+  }, 30_000);
+  expect(site.controller(OFFICE).cards()).toMatchObject([{ number: "C00001" }]);
+  const history = `/controller/${controllers[OFFICE]}/sync/history`;
+  const { data } = await ask<{ data: SyncHistoryRow[] }>("GET", history);
+  expect(data.slice(0, 2).map(({ action, user }) => [action, user])).toEqual([
+    ["SUCCESS", "root"],
+    ["START", "root"],
+  ]);
+  const { status, headers, body } = await browser.get(`${history}/export`);
+  expect([status, headers.get("content-type")]).toEqual([200, expect.stringContaining("spreadsheetml")]);
+  expect(headers.get("content-disposition")).toMatch(/"sync-history-4682-[\d_-]+\.xlsx"$/);
+  const workbook = await new ExcelJS.Workbook().xlsx.load(body as never);
+  expect(workbook.worksheets[0]?.rowCount).toBe(data.length + 1);
+});

@@ -1,0 +1,58 @@
+import { html } from "lit-html";
+import type { ListedCard } from "../../../src/routes/mangment/identifiersController.ts";
+import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { cardColumns } from "../../widgets/cardColumns.ts";
+import { activeSwitch, iconButton } from "../../widgets/cells.ts";
+import type { Column } from "../../widgets/table.ts";
+
+const REMOVED = 2;
+
+export function identifierColumns(): Column<ListedCard>[] {
+  const { identifiersManagement, identifierModal } = LANG_FILE;
+  const { type, states, isGuest, yes, no, actions } = identifiersManagement;
+  const { owner, number, validFrom, validTo } = cardColumns(identifiersManagement);
+  return [
+    owner,
+    number,
+    { name: "modeType", title: type, width: 7.5, cell: ({ modeType }) => modeText(modeType) },
+    {
+      name: "active",
+      title: states,
+      width: 6,
+      cell: ({ active }) =>
+        Number(active) < REMOVED
+          ? activeSwitch(identifierModal.enabled, active ? "ACTIVE" : "DISABLED")
+          : (textUnder(LANG_FILE.stateParam, active) ?? identifiersManagement.noParameter),
+    },
+    { name: "isGuest", title: isGuest, width: 5.5, cell: (card) => (card.isGuest ? yes : no) },
+    validFrom,
+    validTo,
+    {
+      name: "actions",
+      data: "active",
+      title: actions,
+      isSortable: false,
+      class: "cell-actions",
+      width: 10,
+      cell: buttons,
+    },
+  ];
+}
+
+/** A type that the dictionary lacks goes by its own name. */
+function modeText(modeType: ListedCard["modeType"]): string {
+  if (typeof modeType !== "string") return String(modeType ?? "-");
+  const name = modeType.toLowerCase();
+  return textUnder(LANG_FILE.identifierModal.modeType, name) ?? name;
+}
+
+function buttons({ active }: ListedCard) {
+  const { optionsBtn, edit, del, identifiersManagement } = LANG_FILE;
+  const history = iconButton("j-history", "history", optionsBtn.historyController);
+  return active === REMOVED
+    ? html`
+        ${history} ${iconButton("j-btn-restore", "restore", identifiersManagement.restoreBtn)}
+        ${iconButton("j-btn-full-delete", "trash", del)}
+      `
+    : html`${history} ${iconButton("j-btn-edit", "edit", edit)} ${iconButton("j-btn-del", "trash", del)}`;
+}

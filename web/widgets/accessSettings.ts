@@ -1,0 +1,345 @@
+import "./accessSettings.css";
+import { html, nothing, render } from "lit-html";
+import type { ListedDepartment } from "../../src/routes/mangment/departmentsController.ts";
+import type { ZonesByParent } from "../../src/routes/mangment/objectsController.ts";
+import { find } from "../runtime/dom.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import { bitsOf } from "./periodFields.ts";
+import { periodRow, periodTable, type ZonePeriod } from "./periodTable.ts";
+import { createTreeOption } from "./treeLists.ts";
+import { ApplyObjectListRows } from "./zoneList.ts";
+
+type WorkZone = "yes" | "no" | "department";
+type Access = "ever" | "never" | "schedule" | "department";
+
+/** What the editors of departments and employees send as `personalSettings`. */
+export type AccessRecord =
+  | { accessType: "allow"; workZone: WorkZone; access: Access }
+  | { accessType: "entity"; objectsSettings: ZoneSettings[] }
+  | { accessType: "department" };
+
+interface ZoneSettings {
+  id: string;
+  workZone: WorkZone;
+  access: Access;
+  /** Bit n stands for the zone's period at position n. */
+  activePeriod?: string;
+}
+
+/** The stored rules, as departments and employees bring them with them. */
+export type StoredAccess = Pick<ListedDepartment, "accessTypeSource" | "parameters">;
+
+interface Opening {
+  /** What is loaded counts only while this holds. */
+  isOpen: () => boolean;
+  /** Of an existing department or employee. */
+  stored?: StoredAccess;
+  /**
+   * Loads what has to be there before the stored rules are shown, such as the department of an employee. It's asked
+   * again with the zones when either has failed.
+   */
+  before?: () => Promise<boolean>;
+}
+
+interface Variant {
+  accessTypes: readonly AccessRecord["accessType"][];
+  /** The choices in their order, for all zones at once and for one. */
+  everywhere: { workZone: readonly WorkZone[]; access: readonly Access[] };
+  zone: { workZone: readonly WorkZone[]; access: readonly Access[] };
+  /** What a new record starts with. */
+  start: { workZone: WorkZone; access: Access };
+  /** Under this name the browser keeps the height of the list of zones. */
+  rowsKey: string;
+}
+
+const variants = {
+  department: {
+    accessTypes: ["allow", "entity"],
+    everywhere: { workZone: ["yes", "no"], access: ["ever", "never"] },
+    zone: { workZone: ["no", "yes"], access: ["never", "ever", "schedule"] },
+    start: { workZone: "yes", access: "ever" },
+    rowsKey: "departments.objectListRows",
+  },
+  employee: {
+    accessTypes: ["allow", "entity", "department"],
+    everywhere: { workZone: ["department", "no", "yes"], access: ["department", "never", "ever"] },
+    zone: { workZone: ["department", "no", "yes"], access: ["department", "schedule", "never", "ever"] },
+    start: { workZone: "no", access: "never" },
+    rowsKey: "employees.objectListRows",
+  },
+} satisfies Record<string, Variant>;
+
+const DEPARTMENT = "department";
+const NO_ZONE = "0";
+
+/** What stands in for the choices that need a department. */
+const withoutDepartment = {
+  "allow-access": "never",
+  "allow-work-zone": "no",
+  access: "never",
+  "work-zone": "no",
+};
+
+/**
+ * Says where and when the people of a department, or one employee, may pass, and where their time counts as work.
+ * Each entry of the list of zones holds what was chosen for its zone.
+ */
+export class AccessSettings {
+  readonly #variant: Variant;
+  readonly #list: HTMLSelectElement;
+  readonly #notice: HTMLElement;
+  readonly #fields: HTMLElement;
+  /** What hasn't come yet, or couldn't be loaded. */
+  #missing?: "rules" | "zones";
+
+  constructor(
+    private readonly box: HTMLElement,
+    owner: keyof typeof variants,
+  ) {
+    this.#variant = variants[owner];
+    render(blockTemplate(this.#variant), box);
+    box.classList.add(`access-of-${owner}`);
+    this.#list = find("[name=object-list]", box);
+    this.#notice = find(".j-access-notice", box);
+    this.#fields = find(".j-access-fields", box);
+    box.addEventListener("change", ({ target }) => this.#change(target as HTMLInputElement));
+    this.reset();
+  }
+
+  /** Shows what a new record starts with. */
+  reset(): void {
+    const { workZone, access } = this.#variant.start;
+    this.#wait(undefined);
+    this.#offerDepartment(false);
+    this.#choose("access-type", "allow");
+    this.#choose("allow-work-zone", workZone);
+    this.#choose("allow-access", access);
+    this.#list.value = NO_ZONE;
+    this.#showZone();
+  }
+
+  /** Starts anew, and loads what there is to choose from. */
+  open(opening: Opening): Promise<void> {
+    this.reset();
+    return this.#load(opening);
+  }
+
+  /** Tells whether the employee has a department now, whose rules can be followed. */
+  changeDepartment(hasDepartment: boolean): void {
+    this.#offerDepartment(hasDepartment);
+    if (!hasDepartment)
+      for (const [name, fallback] of Object.entries(withoutDepartment))
+        if (this.#chosen(name) === DEPARTMENT) this.#choose(name, fallback);
+    if (this.#chosen("access-type") !== "entity")
+      this.#choose("access-type", hasDepartment ? DEPARTMENT : "allow");
+  }
+
+  /** Nothing while the record would replace rules that nobody has seen. The focus then goes to where it says so. */
+  read(): AccessRecord | undefined {
+    const accessType = this.#chosen("access-type");
+    if (this.#missing === "rules" || (this.#missing && accessType === "entity")) {
+      this.#notice.hidden = false;
+      this.#notice.focus();
+      return undefined;
+    }
+    if (accessType === "entity") return { accessType, objectsSettings: this.#zones().map(settingsOf) };
+    if (accessType === DEPARTMENT) return { accessType };
+    return {
+      accessType: "allow",
+      workZone: this.#chosen("allow-work-zone") as WorkZone,
+      access: this.#chosen("allow-access") as Access,
+    };
+  }
+
+  async #load(opening: Opening): Promise<void> {
+    const { isOpen, stored, before } = opening;
+    this.#wait(stored ? "rules" : "zones");
+    const [{ ok, reply }, isReady] = await Promise.all([
+      QueryAjax<ZonesByParent>({ url: "objects", method: "GET" }),
+      before?.() ?? true,
+    ]);
+    if (!isOpen()) return;
+    if (!ok || !isReady) {
+      this.#fail(opening);
+      return;
+    }
+    this.#drawZones(reply.data ?? {});
+    if (stored) this.#fill(stored);
+    const wasAwaited = this.#notice.matches(":focus-within");
+    this.#wait(undefined);
+    if (wasAwaited) find("[name=access-type]:checked", this.box).focus();
+  }
+
+  /** Stored rules that aren't there yet can't be changed. */
+  #wait(missing: "rules" | "zones" | undefined): void {
+    this.#missing = missing;
+    this.#fields.inert = missing === "rules";
+    this.#fields.hidden = false;
+    this.#notice.hidden = !this.#notice.matches(":focus-within");
+    render(LANG_FILE.employee.accessLoading, this.#notice);
+  }
+
+  #fail(opening: Opening): void {
+    const { accessFailed, accessRetry } = LANG_FILE.employee;
+    const retry = () => {
+      this.#notice.focus();
+      void this.#load(opening);
+    };
+    this.#fields.hidden = this.#missing === "rules";
+    this.#notice.hidden = false;
+    render(
+      html`<span>${accessFailed}</span> <button class="btn" type="button" @click=${retry}>${accessRetry}</button>`,
+      this.#notice,
+    );
+  }
+
+  #drawZones(zones: ZonesByParent): void {
+    const template = document.createElement("option");
+    Object.assign(template.dataset, { workZone: this.#variant.start.workZone, access: "never" });
+    const noZone = find(`option[value="${NO_ZONE}"]`, this.#list);
+    this.#list.replaceChildren(noZone, ...createTreeOption(0, 0, zones, template, true));
+    ApplyObjectListRows(this.#list, this.#variant.rowsKey);
+    this.#list.value = NO_ZONE;
+    this.#showZone();
+  }
+
+  #fill({ accessTypeSource, parameters }: StoredAccess): void {
+    const isFollowing = accessTypeSource === DEPARTMENT;
+    const hasDepartment = !this.box.querySelector(`[value="${DEPARTMENT}"]:disabled`);
+    this.#choose("access-type", isFollowing && !hasDepartment ? "allow" : accessTypeSource);
+    if (accessTypeSource === "allow") {
+      const [rule] = parameters;
+      this.#choose("allow-work-zone", rule?.isWorkZone ?? "no");
+      this.#choose("allow-access", rule?.accessTypeSource ?? "never");
+    }
+    const ruleOf = new Map(parameters.map((rule) => [String(rule.entityId), rule]));
+    for (const { value, dataset } of this.#zones()) {
+      const { isWorkZone, accessTypeSource: access, activePeriodMask } = ruleOf.get(value) ?? {};
+      if (!isWorkZone || !access) continue;
+      Object.assign(dataset, { workZone: isWorkZone, access, stored: access });
+      if (activePeriodMask != null) dataset.periodsActive = String(activePeriodMask);
+    }
+  }
+
+  #change({ name, value }: HTMLInputElement | HTMLSelectElement): void {
+    const zone = this.#zone();
+    if (name === "access-type")
+      for (const block of this.box.querySelectorAll<HTMLElement>("[data-access-type]"))
+        block.hidden = block.dataset.accessType !== value;
+    else if (name === "object-list") this.#showZone();
+    else if (!zone) return;
+    else if (name === "work-zone") zone.dataset.workZone = value;
+    else if (name === "access") {
+      zone.dataset.access = value;
+      this.#showPeriods(zone);
+    } else if (name === "active")
+      zone.dataset.periodsActive = String(bitsOf(this.box.querySelectorAll("[name=active]")));
+  }
+
+  #showZone(): void {
+    const zone = this.#zone();
+    find(".j-settings-object-options", this.box).hidden = !zone;
+    find(".j-zone-name", this.box).textContent = zone ? `"${zone.text.replace(/^-+/, "")}"` : "";
+    if (!zone) return;
+    this.#choose("work-zone", zone.dataset.workZone);
+    this.#choose("access", zone.dataset.access);
+  }
+
+  #showPeriods({ dataset }: HTMLOptionElement): void {
+    const isScheduled = dataset.access === "schedule";
+    const periods: ZonePeriod[] = JSON.parse(dataset.periods ?? "[]");
+    if (isScheduled) dataset.periodsActive ??= String(2 ** periods.length - 1);
+    const mask = Number(dataset.periodsActive);
+    const rows = periods.map((period, place) => periodRow(period, periodBox(mask & (1 << place))));
+    render(isScheduled ? periodTable(rows) : nothing, find(".j-periods", this.box));
+  }
+
+  #offerDepartment(isOffered: boolean): void {
+    for (const choice of this.box.querySelectorAll<HTMLInputElement>(`input[value="${DEPARTMENT}"]`))
+      choice.disabled = !isOffered;
+  }
+
+  #choose(name: string, value: unknown): void {
+    const choice = this.box.querySelector<HTMLInputElement>(`[name="${name}"][value="${value}"]`);
+    if (!choice) return;
+    choice.checked = true;
+    this.#change(choice);
+  }
+
+  #chosen(name: string): string | undefined {
+    return this.box.querySelector<HTMLInputElement>(`[name="${name}"]:checked`)?.value;
+  }
+
+  #zones(): HTMLOptionElement[] {
+    return [...this.#list.options].filter(({ value }) => value !== NO_ZONE);
+  }
+
+  #zone(): HTMLOptionElement | undefined {
+    return this.#zones().find(({ selected }) => selected);
+  }
+}
+
+function settingsOf({ value, dataset }: HTMLOptionElement): ZoneSettings {
+  const { workZone, access, periodsActive } = dataset;
+  return {
+    id: value,
+    workZone: workZone as WorkZone,
+    access: access as Access,
+    ...(access === "schedule" && { activePeriod: periodsActive }),
+  };
+}
+
+function blockTemplate({ accessTypes, everywhere, zone }: Variant) {
+  const { employee } = LANG_FILE;
+  const { allow, entity, department, yes, no, byDepartment, ever, never, scheduled } = employee;
+  const workZones = { yes, no, department: byDepartment };
+  const accesses = { ever, never, schedule: scheduled, department: employee.timetableOfTheDepartment };
+  return html`
+    <div class="notice j-access-notice" role="status" tabindex="-1" hidden></div>
+    <div class="access-fields j-access-fields">
+      ${choices("access-type", employee.accessType, accessTypes, { allow, entity, department })}
+      <div class="access-block j-settings-allow" data-access-type="allow">
+        ${choices("allow-work-zone", employee.workZone, everywhere.workZone, workZones)}
+        ${choices("allow-access", employee.access, everywhere.access, accesses)}
+      </div>
+      <div class="access-block j-settings-entity" data-access-type="entity">
+        <label class="access-zones">
+          <span class="form-label">${employee.objectList}</span>
+          <select class="form-select" name="object-list" size="5"><option value=${NO_ZONE} hidden></option></select>
+        </label>
+        <div class="access-block j-settings-object-options">
+          ${choices("work-zone", html`${employee.workZone} <span class="j-zone-name" ?hidden=${!accessTypes.includes(DEPARTMENT)}></span>`, zone.workZone, workZones)}
+          ${choices("access", employee.access, zone.access, accesses)}
+          <div class="access-periods j-periods"></div>
+        </div>
+      </div>
+      <p class="j-settings-department" data-access-type="department">${employee.departmentInfo}</p>
+    </div>
+  `;
+}
+
+function choices<Value extends string>(
+  name: string,
+  title: unknown,
+  values: readonly Value[],
+  labels: Record<Value, string>,
+) {
+  const choice = (value: Value) => html`
+    <label class="form-check">
+      <input class="form-check-input" type="radio" name=${name} value=${value} />
+      <span class="form-check-label">${labels[value]}</span>
+    </label>
+  `;
+  return html`<fieldset class="choices"><legend class="form-label">${title}</legend>${values.map(choice)}</fieldset>`;
+}
+
+function periodBox(isTicked: number) {
+  return html`<input
+    class="form-check-input"
+    type="checkbox"
+    name="active"
+    aria-label=${LANG_FILE.activate}
+    .checked=${Boolean(isTicked)}
+  />`;
+}

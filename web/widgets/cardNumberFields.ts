@@ -1,0 +1,114 @@
+import "./cardNumberFields.css";
+import { html } from "lit-html";
+import type { CardType, StoredCard } from "../../src/routes/mangment/identifiersController.ts";
+import { find } from "../runtime/dom.ts";
+import { LANG_FILE, textUnder } from "../runtime/language.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import { ChangeMaskIdentifierInput, cardNumber } from "./cardEntry.ts";
+import { getIdentifierNumberAllFormat } from "./cardNumbers.ts";
+import { UsbReader } from "./usbReader.ts";
+
+/** The form of numbers that a page starts with. */
+const FIRST_FORM = "EM_MARINE";
+
+/** The reader on the desk leaves codes to the keyboard. */
+const formsOfReader = ["EM_MARINE", "DALLAS", "DECIMAL"];
+
+/** The fields of `CardNumberFields`. A browser plug-in knows them by their ids, and the hidden button by its class. */
+export function cardNumberTemplate() {
+  const { numberCard, cardType } = LANG_FILE.identifierModal;
+  return html`
+    <div class="card-number-fields">
+      <div>
+        <label class="form-label required" for="application_card_xcode">${numberCard}</label>
+        <div class="card-number-field">
+          <input id="application_card_xcode" class="form-control" name="number" autocomplete="off" spellcheck="false" />
+          <button class="btn btn-icon" type="button" name="btnExtReader" data-tip><i class="fe fe-usb"></i></button>
+          <button class="j-extensions-btn" type="button" hidden></button>
+        </div>
+      </div>
+      <label>
+        <span class="form-label">${cardType}</span>
+        <select id="application_card_cardtype" class="form-select" name="card-type"></select>
+      </label>
+    </div>
+  `;
+}
+
+/** The number of a card, typed in one of several forms or taken from the reader on the desk. */
+export class CardNumberFields {
+  readonly #number: HTMLInputElement;
+  readonly #types: HTMLSelectElement;
+  readonly #reader: UsbReader;
+
+  constructor(box: HTMLElement) {
+    this.#number = find("[name=number]", box);
+    this.#types = find("[name=card-type]", box);
+    this.#types.addEventListener("change", () => this.#changeForm());
+    this.#reader = new UsbReader(find("[name=btnExtReader]", box), (card) => {
+      if (formsOfReader.includes(this.#form))
+        this.#write(textUnder(getIdentifierNumberAllFormat(card), this.#form));
+    });
+    const plugIn = find(".j-extensions-btn", box);
+    plugIn.addEventListener("click", () => this.#write(plugIn.getAttribute("setvalue") ?? undefined));
+    void this.start();
+  }
+
+  /** Reads the number for a form. */
+  read = cardNumber(() => this.#form);
+
+  get typeId(): string {
+    return this.#types.value;
+  }
+
+  /** At each opening: what is missing may be there by now. */
+  async start(): Promise<void> {
+    void this.#reader.start();
+    if (!this.#types.options.length) await this.#loadTypes();
+  }
+
+  /** Shows the number of a card that exists, which never changes. */
+  show({ identifierTypeId, number }: StoredCard): void {
+    if (this.#types.querySelector(`option[value="${identifierTypeId}"]`))
+      this.#types.value = String(identifierTypeId);
+    this.#changeForm();
+    const texts = getIdentifierNumberAllFormat(number);
+    this.#number.value = textUnder(texts, this.#form) ?? texts.EM_MARINE;
+    this.#lock(true);
+  }
+
+  /** The form of numbers stays for the next card. */
+  reset(): void {
+    this.#changeForm();
+    this.#lock(false);
+  }
+
+  get #form(): string {
+    return this.#types.selectedOptions[0]?.text ?? "";
+  }
+
+  async #loadTypes(): Promise<void> {
+    const { ok, reply } = await QueryAjax<CardType[]>({ url: "identifiers/types", method: "GET" });
+    if (!ok) return;
+    const types = reply.data ?? [];
+    this.#types.replaceChildren(
+      ...types.map(({ id, type }) => new Option(type ?? "", String(id), false, type === FIRST_FORM)),
+    );
+    this.#changeForm();
+  }
+
+  #changeForm(): void {
+    ChangeMaskIdentifierInput(this.#number, this.#form);
+  }
+
+  #lock(isLocked: boolean): void {
+    this.#number.disabled = isLocked;
+    this.#types.disabled = isLocked;
+  }
+
+  #write(text: string | undefined): void {
+    if (text === undefined) return;
+    this.#number.value = text;
+    this.#number.dispatchEvent(new Event("input", { bubbles: true }));
+  }
+}

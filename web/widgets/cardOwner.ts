@@ -1,0 +1,49 @@
+import type { Person } from "../../src/routes/mangment/workersController.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import { trunc } from "../runtime/text.ts";
+import { Picker } from "./picker.ts";
+
+const NOBODY = "0";
+const REMOVED = 2;
+const NAME_LENGTH = 60;
+
+/** Who has a card: whoever had it when it was loaded, until the user chooses another one. */
+export class CardOwner {
+  employeeId: string | number = NOBODY;
+  readonly #picker: Picker;
+  #listed = new Set<number>();
+
+  constructor(field: HTMLSelectElement) {
+    this.#picker = new Picker(field, {
+      options: [nobody()],
+      all: NOBODY,
+      isSingle: true,
+      onChange: ([chosen = NOBODY]) => {
+        this.employeeId = chosen;
+      },
+    });
+    void this.#load();
+  }
+
+  /** Somebody who has come after the start of the page isn't in the list yet. */
+  async offer(employeeId: number | null | undefined): Promise<void> {
+    if (employeeId && !this.#listed.has(employeeId)) await this.#load();
+  }
+
+  show(employeeId: number | null | undefined): void {
+    this.employeeId = employeeId || NOBODY;
+    this.#picker.select([this.employeeId]);
+  }
+
+  async #load(): Promise<void> {
+    const { ok, reply } = await QueryAjax<Person[]>({ url: "employees/all/short", method: "GET" });
+    if (!ok) return;
+    const people = (reply.data ?? []).filter(({ state }) => state !== REMOVED);
+    this.#listed = new Set(people.map(({ id }) => id));
+    const options = people.map(({ id, fullName }) => ({ id, text: trunc(fullName ?? "", NAME_LENGTH) }));
+    this.#picker.setOptions([nobody(), ...options]);
+  }
+}
+
+const nobody = () => ({ id: NOBODY, text: LANG_FILE.identifierModal.not });

@@ -1,0 +1,34 @@
+import "./editorView.css";
+import type { Opening } from "../runtime/dialogs.ts";
+import { LatestAnswer } from "../runtime/latest.ts";
+
+/**
+ * The list of a page and what takes its place, such as an editor: boxes that name their view in `data-view`. What an
+ * opening has asked for counts until the next one, or until it is left.
+ */
+export class EditorView {
+  readonly #openings = new LatestAnswer();
+  #opener?: HTMLElement;
+
+  /** Comes before anything is asked for. The button that was clicked gets the focus back. */
+  open(opener: HTMLElement): Opening {
+    this.#opener = opener;
+    return { isOpen: this.#openings.open(), close: this.close };
+  }
+
+  /** Once everything is there that the view shows. */
+  show(view = "editor"): void {
+    showView(view);
+  }
+
+  close = (): void => {
+    this.#openings.end();
+    showView("list");
+    this.#opener?.focus();
+  };
+}
+
+function showView(view: string): void {
+  for (const box of document.querySelectorAll<HTMLElement>("[data-view]"))
+    box.hidden = box.dataset.view !== view;
+}

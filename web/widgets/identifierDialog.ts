@@ -1,0 +1,199 @@
+import { html, nothing } from "lit-html";
+import type { StoredCard } from "../../src/routes/mangment/identifiersController.ts";
+import { whileBusy } from "../runtime/busy.ts";
+import { runCommand } from "../runtime/command.ts";
+import { openingOf } from "../runtime/dialogs.ts";
+import { find } from "../runtime/dom.ts";
+import { Form, focusFirstField } from "../runtime/forms.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { LatestAnswer } from "../runtime/latest.ts";
+import { ShowMessage } from "../runtime/messages.ts";
+import { anyText, optional, ticked } from "../runtime/readers.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import { SYSTEM_SETTINGS } from "../runtime/settings.ts";
+import { CardNumberFields, cardNumberTemplate } from "./cardNumberFields.ts";
+import { CardOwner } from "./cardOwner.ts";
+import { DateTimePicker } from "./datePicker.ts";
+import { drawDialog } from "./dialog.ts";
+
+const ORDINARY = "5";
+
+/** Gets a card as it's stored now. */
+type OnSaved = (card: StoredCard) => unknown;
+
+/** Adds cards by their numbers, and changes the terms of those that exist. A page has one such dialog. */
+export class IdentifierDialog {
+  readonly #dialog: HTMLDialogElement;
+  readonly #number: CardNumberFields;
+  readonly #from: DateTimePicker;
+  readonly #to: DateTimePicker;
+  readonly #form;
+  /** Without this field a card keeps its owner. */
+  readonly #owner?: CardOwner;
+  /** The last card that was asked for is the one that is shown. */
+  readonly #loads = new LatestAnswer();
+  /** The card that is changed; none when one is added. */
+  #card?: StoredCard;
+  /** The type that the card has until the user chooses another one. It may be none of those on offer. */
+  #modeType: string | number = ORDINARY;
+  #onSaved?: OnSaved;
+
+  constructor({ hasOwner = false } = {}) {
+    const dialog = drawDialog("identifier-modal", {
+      title: LANG_FILE.identifierModal.newCard,
+      body: fields(hasOwner),
+      foot: html`<button class="btn btn-primary j-save-card" type="submit"></button>`,
+      onSubmit: (button) => this.#save(button),
+    });
+    this.#dialog = dialog;
+    this.#number = new CardNumberFields(dialog);
+    this.#from = new DateTimePicker(find("[name=valid-from]", dialog), { startsNow: true });
+    this.#to = new DateTimePicker(find("[name=valid-to]", dialog));
+    this.#form = new Form(dialog, {
+      number: this.#number.read,
+      "mode-type": anyText,
+      "valid-from": optional(this.#from.read),
+      "valid-to": optional(this.#to.read),
+      "active-card": ticked,
+      "is-guest": ticked,
+    });
+    if (hasOwner) this.#owner = new CardOwner(find("[name=select-employees]", dialog));
+    const modes = this.#form.field("mode-type");
+    modes.addEventListener("change", () => {
+      this.#modeType = modes.value;
+    });
+    // What the reader sends while the dialog is closed is there when it's opened.
+    dialog.addEventListener("close", () => {
+      if (!dialog.open) this.#show();
+    });
+  }
+
+  add(onSaved: OnSaved): void {
+    this.#loads.end();
+    this.#open(LANG_FILE.add, onSaved);
+  }
+
+  /** Loads the card first. It's shown unless the user has gone elsewhere by then. */
+  async edit(id: number, button: HTMLElement, onSaved: OnSaved, isWanted = () => true): Promise<void> {
+    const isLast = this.#loads.open();
+    const card = await whileBusy(button, async () => {
+      const { ok, reply } = await QueryAjax<StoredCard>({ url: `identifier/${id}`, method: "GET" });
+      await this.#owner?.offer(reply?.data?.employeeId);
+      return ok ? reply.data : undefined;
+    });
+    if (!card || !isLast() || !isWanted()) return;
+    this.#show(card);
+    this.#open(LANG_FILE.edit, onSaved);
+  }
+
+  #open(action: string, onSaved: OnSaved): void {
+    this.#onSaved = onSaved;
+    find(".j-save-card", this.#dialog).textContent = action;
+    this.#dialog.showModal();
+    focusFirstField(this.#dialog);
+    void this.#number.start();
+  }
+
+  #show(card?: StoredCard): void {
+    this.#card = card;
+    this.#modeType = card?.modeType ?? ORDINARY;
+    this.#form.fill({ "active-card": card?.active === 1, "is-guest": card?.isGuest });
+    const modes = this.#form.field<HTMLSelectElement>("mode-type");
+    modes.value = String(this.#modeType);
+    if (!modes.value) modes.value = ORDINARY;
+    this.#from.time = card?.validFrom || undefined;
+    this.#to.time = card?.validTo || undefined;
+    this.#owner?.show(card?.employeeId);
+    if (card) this.#number.show(card);
+    else this.#number.reset();
+  }
+
+  async #save(button: HTMLElement): Promise<void> {
+    const typed = this.#form.read();
+    if (!typed) ShowMessage("error", "EMPTY_INPUT");
+    if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
+    const [card, onSaved] = [this.#card, this.#onSaved];
+    const terms = {
+      identifierTypeId: card?.identifierTypeId ?? Number(this.#number.typeId),
+      validFrom: typed["valid-from"] ?? null,
+      validTo: typed["valid-to"] ?? null,
+      isGuest: typed["is-guest"] === true,
+    };
+    const active = typed["active-card"] === true;
+    const reply = await runCommand<StoredCard>({
+      url: card ? `identifier/${card.id}` : "identifier",
+      method: card ? "PUT" : "POST",
+      data: {
+        ...terms,
+        number: typed.number?.DALLAS,
+        active,
+        modeType: this.#modeType,
+        employeeId: this.#owner?.employeeId ?? card?.employeeId,
+      },
+      button,
+      opening: openingOf(this.#dialog),
+      message: card ? "UPDATE_IDENTIFIER_OK" : "ADD_IDENTIFIER_OK",
+    });
+    const saved = card ? { ...card, ...terms, active: Number(active) } : reply?.data;
+    if (reply && saved) onSaved?.(saved);
+  }
+
+  /** Whether the card ends after it has begun, and not later than the settings allow. */
+  #isInOrder(from = Date.now(), to = from): boolean {
+    const { END_DATE_EARLY, VALIDITY_TOO_LONG } = LANG_FILE.message.error;
+    const longest = Number(SYSTEM_SETTINGS?.idtnf_max_period?.value) || Number.POSITIVE_INFINITY;
+    if (to >= from && to - from <= longest) return true;
+    this.#form.refuse("valid-to", to < from ? END_DATE_EARLY : VALIDITY_TOO_LONG);
+    return false;
+  }
+}
+
+/** Deletes a card. It can still be restored. */
+export function DeleteCard(id: number, button: HTMLElement, refresh: () => unknown): void {
+  void runCommand({
+    url: `identifier/${id}`,
+    method: "DELETE",
+    button,
+    message: "DELETE_IDENTIFIER_OK",
+    refresh,
+  });
+}
+
+function fields(hasOwner: boolean) {
+  const { modeType, validFrom, validTo, enabled, isGuest, owner } = LANG_FILE.identifierModal;
+  const date = (name: string, label: string) => html`
+    <label>
+      <span class="form-label">${label}</span>
+      <input class="form-control" name=${name} autocomplete="off" />
+    </label>
+  `;
+  const box = (name: string, label: string) => html`
+    <label class="form-check">
+      <input class="form-check-input" name=${name} type="checkbox" />
+      <span class="form-check-label">${label}</span>
+    </label>
+  `;
+  return html`
+    <div class="form-rows">
+      ${cardNumberTemplate()}
+      ${
+        hasOwner
+          ? html`<div>
+              <label class="form-label" for="select-employees">${owner}</label>
+              <select id="select-employees" name="select-employees"></select>
+            </div>`
+          : nothing
+      }
+      <label>
+        <span class="form-label">${modeType.title}</span>
+        <select class="form-select" name="mode-type">
+          <option value=${ORDINARY}>${modeType.normal}</option>
+          <option value="1">${modeType.functional}</option>
+          <option value="3">${modeType.blocking}</option>
+        </select>
+      </label>
+      <div class="field-pair">${date("valid-from", validFrom)} ${date("valid-to", validTo)}</div>
+      <div class="field-pair">${box("active-card", enabled)} ${box("is-guest", isGuest)}</div>
+    </div>
+  `;
+}
