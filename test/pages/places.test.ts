@@ -228,6 +228,60 @@ test("the members of four departments are asked for at a time", async () => {
   expect(most).toBe(4);
 });
 
+describe("a zone", () => {
+  test("that couldn't be opened leaves nothing behind", async () => {
+    await open(ZONES);
+    await page.route(/\/object\/controllers\/free/, (route) =>
+      route.fulfill({ status: 500, json: { code: 500 } }),
+    );
+    await onCard(page, "Archive", "Change").click();
+    await toast("It is impossible to get data on request");
+    expect(await button("Add the working area").isVisible()).toBe(true);
+    await page.unroute(/\/object\/controllers\/free/);
+    await button("Add the working area").click();
+    await page.getByLabel("Name of the working area").fill("Garage");
+    const [request] = await Promise.all([
+      page.waitForRequest(/\/object$/),
+      step(3)
+        .check()
+        .then(() => button("Save").click()),
+    ]);
+    expect(request.method()).toBe("POST");
+    await page.getByRole("heading", { name: "Garage" }).waitFor();
+  });
+
+  test("has hours of its own, or those of its parent, and a rate that can be paid", async () => {
+    await open(ZONES);
+    await onCard(page, "Office", "Change").click();
+    const parent = page.getByLabel("Parent of the working area");
+    await parent.waitFor();
+    const offered = await parent.locator("option").allTextContents();
+    expect(offered).not.toContain("Office");
+    expect(offered).not.toContain("-Archive");
+    await page.getByLabel("The tariff").fill("1000000000,01");
+    await press("Enter");
+    await toast("The tariff of the working area cannot exceed 1,000,000,000 per hour");
+    await page.getByLabel("The tariff").fill("1 234,50");
+    await step(3).check();
+    expect(await page.getByLabel("Inherit from the parent").isVisible()).toBe(false);
+    await page.getByLabel("2: ON/OFF").uncheck();
+    await page.getByLabel("1: Sun").uncheck();
+    await page.getByLabel("1: From").fill("08:00");
+    const [request] = await Promise.all([page.waitForRequest(/\/object\/1$/), button("Save").click()]);
+    const { info, controllers, timeZones } = request.postDataJSON();
+    expect(info).toMatchObject({ rate: "1,234.50", parentId: "0", isPeriodInheritance: false });
+    expect(controllers).toEqual([{ id: 1 }]);
+    expect(timeZones.slice(0, 2)).toEqual([
+      { number: 1, days: 63, from: 28_800_000, to: 86_340_000, active: true },
+      { number: 2, days: 0, from: 0, to: 86_340_000, active: false },
+    ]);
+    await toast("The update of the working area was successful");
+    await onCard(page, "Archive", "Change").click();
+    await step(3).check();
+    expect(await page.getByLabel("Inherit from the parent").isChecked()).toBe(true);
+  });
+});
+
 describe("looks right:", () => {
   const visit = { login: root };
 
