@@ -91,6 +91,14 @@ onBothEngines((database) => {
     );
     expect(results.filter(({ status }) => status === "OK")).toHaveLength(1);
     expect(await Identifier.table.count()).toBe(1);
+
+    const lists = [
+      ["C2448A", "A1", "B2"],
+      ["B2", "A1", "C3"],
+    ];
+    const created = lists.map((list) => Identifier.createAllByProps(list.map((number) => ({ number }))));
+    for (const { data } of await Promise.all(created)) expect(data).toHaveLength(3);
+    expect(await Identifier.table.count()).toBe(4);
   });
 
   const threeMonths = 7_889_229_000;

@@ -89,23 +89,29 @@ export class Identifier extends IdentifierQueries {
         log.error(`Wrong incoming number code [${card.number}]`);
         return wrongNumber();
       }
-      const { FUNCTIONAL, BLOCKING, SHORT } = IdentifierModeFlags;
-      const validFrom = card.validFrom ?? Date.now();
-      const isValidToGiven = card.validTo != null && card.validTo > (card.validFrom ?? 0);
-      const { row, isNew } = await this.insertOnce({
-        number,
-        length: MAX_IDENTIFIER_BYTES_QTY,
-        modeType: card.isFunctional ? FUNCTIONAL : card.isBlocking ? BLOCKING : SHORT,
-        active: Number(card.active ?? RowState.OFF),
-        isGuest: card.isGuest ?? false,
-        validFrom,
-        validTo: isValidToGiven ? card.validTo : validFrom + 3 * ONE_MONTH_UTC,
-        identifierTypeId: card.identifierTypeId ?? EM_MARINE_TYPE,
-      });
+      const { row, isNew } = await this.insertOnce(rowOf(card, number));
       const result = isNew
         ? ok("Create identifier done", row)
         : failure("ERROR_ALREADY_EXIST", "Identifiers already exists", row);
       return this.events.raise("CREATE", result);
+    }, reduceModelResponse);
+  }
+
+  /** Adds those of a controller's memory that nobody knows. Answers them all, also those that are stored already. */
+  createAllByProps(cards: readonly ReadCard[]): Promise<BasicResponse<IdentifierRow[]>> {
+    return attempt(async () => {
+      const numbers = new Map(cards.map((card) => [storedNumber(card.number) ?? "", card]));
+      if (numbers.has("") || numbers.has(NO_CARD)) return wrongNumber();
+      // In one order: two lists that wait for each other would never end.
+      return this.inTurns([...numbers.keys()].sort(), async () => {
+        const known = await this.table.findAll({ number: [...numbers.keys()] });
+        for (const { number } of known) numbers.delete(number);
+        const created = await this.table.insertAll(
+          Array.from(numbers, ([number, card]) => rowOf(card, number)),
+        );
+        for (const row of created) this.events.raise("CREATE", ok("Create identifier done", row));
+        return ok("Create identifiers done", [...known, ...created]);
+      });
     }, reduceModelResponse);
   }
 
@@ -244,6 +250,10 @@ export class Identifier extends IdentifierQueries {
     this.events.raise(name, ok("OK", { identifierId }));
   }
 
+  private inTurns<T>([next, ...others]: string[], operation: () => Promise<T>): Promise<T> {
+    return next === undefined ? operation() : this.inTurn(next, () => this.inTurns(others, operation));
+  }
+
   /** A number is stored once, whatever the state of its card. */
   private insertOnce(values: NewRow<Columns>): Promise<{ row: IdentifierRow; isNew: boolean }> {
     return this.inTurn(values.number, async () => {
@@ -271,6 +281,23 @@ export class Identifier extends IdentifierQueries {
       return this.events.raise("UPDATE", ok(done, { ...stored, active }));
     }, reduceModelResponse);
   }
+}
+
+/** A card that a device has shown, without an owner. */
+function rowOf(card: ReadCard, number: string): NewRow<Columns> {
+  const { FUNCTIONAL, BLOCKING, SHORT } = IdentifierModeFlags;
+  const validFrom = card.validFrom ?? Date.now();
+  const isValidToGiven = card.validTo != null && card.validTo > (card.validFrom ?? 0);
+  return {
+    number,
+    length: MAX_IDENTIFIER_BYTES_QTY,
+    modeType: card.isFunctional ? FUNCTIONAL : card.isBlocking ? BLOCKING : SHORT,
+    active: Number(card.active ?? RowState.OFF),
+    isGuest: card.isGuest ?? false,
+    validFrom,
+    validTo: isValidToGiven ? card.validTo : validFrom + 3 * ONE_MONTH_UTC,
+    identifierTypeId: card.identifierTypeId ?? EM_MARINE_TYPE,
+  };
 }
 
 function wrongNumber() {

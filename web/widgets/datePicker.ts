@@ -43,6 +43,18 @@ const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
   calendarContainer.popover = null;
 };
 
+/** Makes a picker that takes what was typed at Enter, too, and leaves the key to the form. The library's own drops it. */
+function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options): Instance {
+  field.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter") return;
+    event.stopImmediatePropagation();
+    picker.setDate(field.value, true);
+    picker.close();
+  });
+  const picker: Instance = flatpickr(field, options);
+  return picker;
+}
+
 /** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
 export class DateTimePicker {
   readonly #picker: Instance;
@@ -65,7 +77,7 @@ export class DateTimePicker {
     field.addEventListener("input", ({ isTrusted }) => {
       if (isTrusted) this.#typed = field.value;
     });
-    this.#picker = flatpickr(field, {
+    this.#picker = startPicker(field, {
       ...common,
       enableTime: !isDay,
       dateFormat: (isRussian ? "d.m.Y" : "d/m/Y") + (isDay ? "" : " H:i"),
@@ -124,7 +136,7 @@ export class TimePicker {
     /** A margin of minutes, without hours. */
     private readonly isMargin = false,
   ) {
-    this.#picker = flatpickr(field, {
+    this.#picker = startPicker(field, {
       ...common,
       noCalendar: true,
       dateFormat: isMargin ? "i" : "H:i",

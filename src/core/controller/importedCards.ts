@@ -9,7 +9,6 @@ import type { StoredCard } from "./cardCells.ts";
 import type { CardMemory } from "./cardMemory.ts";
 import { type CardAction, removalOf } from "./cardWork.ts";
 import { invokeSmartSyncIdentifiers } from "./changedCards.ts";
-import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
 /** A card, and where its cell begins, in bytes from the first. */
@@ -46,11 +45,8 @@ export async function takeOverCards(
     const { access, accessTypeSource, activePeriodMask, longNumber, memoryFrom } = card;
     // The numbers of two cards can end alike.
     const isFree = ({ id }: KnownNumber) => (placed.get(id)?.longNumber ?? longNumber) === longNumber;
-    const owner = candidatesOf(card).find(isFree) ?? (await create(controller, card));
-    if (!owner) {
-      outdated.delete(memoryFrom);
-      continue;
-    }
+    const owner = candidatesOf(card).find(isFree) ?? (await create(controller, [card]))[0];
+    if (!owner) continue;
     const first = placed.get(owner.id);
     // Nobody would take the card out of a second cell: its row names one.
     if (first && first.memoryFrom !== memoryFrom)
@@ -86,40 +82,37 @@ async function readRows(
   return new Map(rows.flatMap((row) => (places.has(row.memoryFrom) ? [[row.memoryFrom, row]] : [])));
 }
 
-/** Finds the known cards that each one can be, the likeliest first. */
+/** Finds the known cards that each one can be, the likeliest first. Those that can be none are added. */
 async function lookUp(
-  { services }: Controller,
+  controller: Controller,
   cards: readonly FoundCard[],
   rows: ReadonlyMap<number, ControllerMemoryRow>,
 ): Promise<(card: FoundCard) => KnownNumber[]> {
-  const { Identifier } = services.models;
+  const { Identifier } = controller.services.models;
   const numbersOf = ({ longNumber, number, shortNumber }: FoundCard) => [longNumber, number, shortNumber];
   const known = unwrap(await Identifier.findByNumbers([...new Set(cards.flatMap(numbersOf))]));
   const ids = Array.from(rows.values(), ({ identifierId }) => identifierId);
   const noted = await Identifier.table.byId(ids, ["number", "modeType", "active"]);
-  return (card) => {
+  const candidatesOf = (card: FoundCard) => {
     const own = noted.get(rows.get(card.memoryFrom)?.identifierId ?? 0);
     const isSame = own?.number.toUpperCase().endsWith(card.shortNumber);
-    return [isSame ? own : undefined, ...numbersOf(card).map((number) => known.get(number))].filter(
-      (one) => one !== undefined,
-    );
+    const all = [isSame ? own : undefined, ...numbersOf(card).map((number) => known.get(number))];
+    return all.filter((one) => one !== undefined);
   };
+  const unknown = cards.filter((card) => candidatesOf(card).length === 0);
+  for (const card of await create(controller, unknown)) known.set(card.number, card);
+  return candidatesOf;
 }
 
-async function create({ services }: Controller, card: FoundCard): Promise<KnownNumber | undefined> {
-  const { active, longNumber, modeType } = card;
+async function create({ services }: Controller, cards: readonly FoundCard[]): Promise<KnownNumber[]> {
   const { BLOCKING, FUNCTIONAL } = IdentifierModeFlags;
-  const created = await services.models.Identifier.createByProps({
+  const fields = cards.map(({ active, longNumber, modeType }) => ({
     number: longNumber,
     active,
     isFunctional: modeType === FUNCTIONAL,
     isBlocking: modeType === BLOCKING,
-  });
-  // Somebody may have held it to a reader meanwhile.
-  if (isOk(created) || created.status === "ERROR_ALREADY_EXIST") return created.data as KnownNumber;
-  const details = ` CREATE IDENTIFIER [${longNumber}]: [${created}]`;
-  log.journal("IMPORT_IDENTIFIERS_FROM_MEMORY", "UNEXPTED_ERROR", details);
-  return undefined;
+  }));
+  return fields.length === 0 ? [] : unwrap(await services.models.Identifier.createAllByProps(fields));
 }
 
 /** A card that was removed or switched off must not go on opening the door. */

@@ -1,8 +1,9 @@
+import { Op } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
-import type { ControllerRow } from "../../models/controller.ts";
+import { type ControllerRow, WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
@@ -477,6 +478,21 @@ onBothEngines((database) => {
       }
       const losses = reported.filter(([, key]) => key === "CONTROLLER_PULL_EVENT_ERROR");
       expect(losses).toHaveLength(2);
+    });
+
+    test("is the oldest record after a load that doesn't know it", async () => {
+      await open();
+      record("0C 0000 at 10", "0C 0000 at 11", "0C 0000 at 12");
+      await read();
+      await read();
+      // The tables are from before the last two, and the controller has been told that we have all.
+      const [first] = await models.ControllerEvent.table.find();
+      await models.ControllerEvent.table.delete({ id: { [Op.ne]: first?.id } });
+      await models.Controller.table.update({ readEventPointer: WHOLE_JOURNAL }, { id: controller.props.id });
+      await restart();
+      await read();
+      expect(await journal()).toHaveLength(3);
+      expect(controller.info.readEventPointer).toBe(writePointer());
     });
 
     test("can be moved, after all that was read before", async () => {
