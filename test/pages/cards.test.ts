@@ -1,6 +1,7 @@
 import type { Page, Request } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
+import { newPerson, send } from "../support/places.ts";
 
 /* The cards of the site, and those that are lent to guests. */
 
@@ -14,7 +15,7 @@ beforeAll(async () => {
   pages = await Pages.start();
   await open(CARDS);
   for (const fullName of ["Anna Berg", "Bertram <b>Carl</b>"])
-    await send("POST", "/worker", newPerson(fullName));
+    await send(page, "POST", "/worker", newPerson(fullName));
   for (const place of [1, 2, 3, 4, 5, 6])
     await addCard(place, { employeeId: place % 3, validTo: place === 1 ? 1 : null, active: place % 2 === 1 });
   await addCard(7, { isGuest: true, active: true });
@@ -38,25 +39,9 @@ const open = async (path: string, replies = {}) => {
   page = await pages.open(path, { login: root, replies });
 };
 
-/** Sends what a page would send, with its session. */
-async function send<Data>(method: string, path: string, data?: object): Promise<Data> {
-  const reply = await page.request.fetch(path, { method, data });
-  if (!reply.ok()) throw new Error(`${method} ${path}: ${await reply.text()}`);
-  return (await reply.json()).data;
-}
-
-const newPerson = (fullName: string) => ({
-  fullName,
-  position: "Clerk",
-  personalRate: "",
-  isGuest: false,
-  selectedDepartments: [],
-  personalSettings: { accessType: "allow", workZone: "no", access: "never" },
-});
-
 /** Its EM-Marine number is that of the first card and as many more as its place says. */
 const addCard = (place: number, terms = {}) =>
-  send<{ id: number }>("POST", "/identifier", {
+  send<{ id: number }>(page, "POST", "/identifier", {
     number: (0x1a2e39 + place).toString(16),
     identifierTypeId: 1,
     modeType: 5,
