@@ -2,17 +2,19 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { REPORT_TYPE } from "../src/core/report/generalType.ts";
-import { ReportFabricaClass } from "../src/core/report/reportFabricaClass.ts";
+import { ReportFabricaClass, type ReportForms } from "../src/core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../src/core/report/reportLanguage.ts";
 import { openModels } from "../src/models/database/open.ts";
 import { models } from "../src/models/index.ts";
 import type { Models } from "../src/models/registry.ts";
 import { runtimeDir } from "../src/utils/runtimeDir.ts";
 import { type Figure, median } from "./figure.ts";
-import { fillSite, fillWorkdays } from "./support/site.ts";
+import { fillPassages, fillSite, fillWorkdays } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
-const month = { fromDate: 0, toDate: 31 * 86_400_000 - 1 };
+const DAY = 86_400_000;
+
+const month = { fromDate: 0, toDate: 31 * DAY - 1 };
 
 const english = new ReportLanguage(new Map(), "en");
 
@@ -23,9 +25,19 @@ function timesheet() {
   return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TIMESHEET, prms });
 }
 
-async function timesheetWorkbook(): Promise<void> {
-  const path = await (await timesheet()).toExcel(english);
-  rmSync(join(runtimeDir(), path));
+/** Of 10,000 people the first ten times that they passed a door. */
+function movements() {
+  const prms = { fromDate: 0, toDate: 2.5 * DAY };
+  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.MOVEMENT, prms });
+}
+
+function traffic() {
+  const prms = { fromDate: 0, toDate: Number.MAX_SAFE_INTEGER, offset: "all" as const };
+  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TRAFFIC, prms });
+}
+
+async function workbookOf(report: Promise<ReportForms>): Promise<void> {
+  rmSync(join(runtimeDir(), await (await report).toExcel(english)));
 }
 
 /** Accountants ask for a month of everybody, while the same process polls the doors. */
@@ -51,8 +63,11 @@ export default async function measure(): Promise<Figure[]> {
       times.few.push(await timeIn(few, timesheet));
       times.many.push(await timeIn(many, timesheet));
     }
-    Object.assign(models, few);
     const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
+    const movementsHold = await held(() => workbookOf(movements()));
+    await fillPassages(many, 1_000_000 - (await many.AccessGateWayEvent.table.count()));
+    const trafficTime = await timeOf(traffic);
+    Object.assign(models, few);
     return [
       {
         name: "a month of 1,000 people",
@@ -65,9 +80,11 @@ export default async function measure(): Promise<Figure[]> {
         ...{ limit: 12, unit: "times that of 1,000" },
       },
       ...[
-        { name: "a timesheet", value: await held(timesheet), limit: 50, unit: "ms without a pause" },
-        { name: "its workbook", value: await held(timesheetWorkbook), limit: 50, unit: "ms without a pause" },
-      ],
+        { name: "a timesheet", value: await held(timesheet) },
+        { name: "its workbook", value: await held(() => workbookOf(timesheet())) },
+        { name: "a workbook of 100,000 movements", value: movementsHold },
+      ].map((figure) => ({ ...figure, limit: 50, unit: "ms without a pause" })),
+      { name: "the traffic of 1,000,000 records", value: trafficTime / 1000, limit: 5, unit: "s" },
     ];
   } finally {
     await few.connection.close();

@@ -210,6 +210,9 @@ function pickerPage(read: BasicResponse<{ recordsQty: number; records: PickerRec
   return ok(read.message, { recordsQty, records: records.map(pickerRow) });
 }
 
+/** A line of the editor's lists. Whoever belongs to no department comes without. */
+export type PickedPerson = ReturnType<typeof pickerRow>;
+
 function pickerRow({ departmentId, departmentName, ...person }: PickerRecord) {
   const department = departmentId !== null && { department: { name: departmentName, id: departmentId } };
   return { ...person, ...department };

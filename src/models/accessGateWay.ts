@@ -161,6 +161,12 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** The records that the filter leaves, the oldest first, in blocks: those of a year would fill the memory. */
+  reported(filter: JournalFilter) {
+    const columns = ["employeeId", "type", "time", "direction", "entityId"] as const;
+    return this.table.sortedBlocks({ columns, where: filtered(filter), order: [["time", "ASC"]] });
+  }
+
   /** One page of the events journal or, without a limit, all of it. */
   events(query: JournalQuery, displayFlag?: Maybe<boolean>, employeeId?: Maybe<number>) {
     return attempt(async () => {

@@ -11,6 +11,13 @@ const FIRST_PAGE = 10;
 
 export type Snapshot = Json<FVSnaphot>;
 
+/** Where a screen finds the socket. */
+export interface ScreenConnection {
+  port: number | null;
+  /** As it stands in the configuration. */
+  reconnectTimeMs: string | number;
+}
+
 export const router = createRouter();
 
 router.post(
@@ -27,6 +34,7 @@ router.get(
   route(FOTO_VERIFICATION, "CONNECTION", "exceptions", ({ core }) => {
     const { port = null } = core.FotoVerification?.info ?? {};
     const reconnectTimeMs = process.env.FOTOVERIFICATION_RECONECT_FRONT_TIME || 2;
-    return { key: "FV_GET_OK", data: { port, reconnectTimeMs } };
+    const data: ScreenConnection = { port, reconnectTimeMs };
+    return { key: "FV_GET_OK", data };
   }),
 );

@@ -22,7 +22,12 @@ const people = [
 const visit = () => ({
   login: root,
   files,
-  replies: { "GET /people": { recordsTotal: 2, recordsFiltered: 2, data: people } },
+  replies: {
+    "GET /people": { recordsTotal: 2, recordsFiltered: 2, data: people },
+    "GET /objects": {
+      data: { 0: [{ id: 1, name: "Hall" }], 1: [{ id: 2, name: "Office", periods: [{}, {}] }] },
+    },
+  },
 });
 const open = () => pages.open("/trial.html", visit());
 
@@ -189,6 +194,38 @@ test("an editor in steps is left once a step is done, with Enter", async () => {
   await page.getByRole("radio", { name: "More" }).click();
   await page.getByRole("button", { name: "Save" }).click();
   expect(await page.locator("#steps output").textContent()).toBe('{"name":"Hall","rate":"1,234.50"}');
+  await page.context().close();
+});
+
+test("whoever leaves a department gets access by no rule of it", async () => {
+  const page = await open();
+  const access = page.locator("#access");
+  const record = async () => {
+    await access.getByRole("button", { name: "Show the record" }).click();
+    return JSON.parse((await access.locator("output").textContent()) || "null");
+  };
+  const leave = () => access.getByRole("button", { name: "Leave the department" }).click();
+  await expect.poll(record).toEqual({ accessType: "department" });
+  await access.getByLabel("In the working zones").check();
+  const choose = async (zone: string, kind: string) => {
+    await access.getByRole("listbox").selectOption({ label: zone });
+    await access.getByRole("group", { name: "Access", exact: true }).last().getByLabel(kind).check();
+  };
+  await choose("Hall", "On schedule");
+  await choose("-Office", "On schedule");
+  await access.locator("[name=active]").first().uncheck();
+  await choose("-Office", "Always");
+  await choose("-Office", "On schedule");
+  const hall = { id: "1", workZone: "no", access: "schedule", activePeriod: "0" };
+  const office = { ...hall, id: "2", activePeriod: "2" };
+  expect(await record()).toEqual({ accessType: "entity", objectsSettings: [hall, office] });
+  await choose("-Office", "On the schedule of the department");
+  await leave();
+  const closed = { id: "2", workZone: "no", access: "never" };
+  expect(await record()).toEqual({ accessType: "entity", objectsSettings: [hall, closed] });
+  await access.getByLabel("Everywhere").check();
+  await leave();
+  expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
   await page.context().close();
 });
 

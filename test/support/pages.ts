@@ -7,8 +7,9 @@ import { TestServer } from "./server.ts";
 const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
 const SCREENSHOTS = "test/screenshots";
 
-/** What stands on desks and lies in pockets, with the height that goes with it. */
-const heights: Record<number, number> = { 1440: 900, 1024: 768, 390: 844 };
+/** What hangs on walls, stands on desks and lies in pockets, with the height that goes with it. */
+const heights: Record<number, number> = { 1920: 1080, 1440: 900, 1024: 768, 390: 844 };
+const usual = [1440, 1024, 390];
 export const themes = ["light", "dark"];
 
 /** A reply that never comes: the page stays as it is while it loads. */
@@ -113,6 +114,7 @@ export class Pages {
     path: string,
     visit: Visit = {},
     prepare: (page: Page) => Promise<unknown> = async () => {},
+    widths = usual,
   ): Promise<void> {
     mkdirSync(SCREENSHOTS, { recursive: true });
     const shootAt = async (width: number) => {
@@ -132,7 +134,7 @@ export class Pages {
       if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
       await page.context().close();
     };
-    await Promise.all(Object.keys(heights).map(Number).map(shootAt));
+    await Promise.all(widths.map(shootAt));
   }
 }
 

@@ -7,9 +7,13 @@ export function startCards(): void {
     const enlarger = (target as Element).closest('[data-toggle="card-fullscreen"]');
     if (enlarger) enlarge(enlarger);
     const toggle = (target as Element).closest('[data-toggle="card-collapse"]');
-    const isCollapsed = toggle?.closest(".card")?.classList.toggle("card-collapsed");
-    if (toggle) toggle.ariaExpanded = String(!isCollapsed);
+    if (toggle) toggleCard(toggle);
   });
+}
+
+export function toggleCard(toggle: Element): void {
+  const isCollapsed = toggle.closest(".card")?.classList.toggle("card-collapsed");
+  toggle.ariaExpanded = String(!isCollapsed);
 }
 
 function enlarge(toggle: Element): void {
@@ -18,4 +22,7 @@ function enlarge(toggle: Element): void {
   const header = document.querySelector<HTMLElement>(".frame-top");
   card?.style.setProperty("--header-height", `${header?.offsetHeight ?? 0}px`);
   toggle.ariaPressed = String(isLarge);
+  // The head alone needs no room.
+  if (isLarge && card?.matches(".card-collapsed"))
+    card.querySelector<HTMLElement>('[data-toggle$="collapse"]')?.click();
 }

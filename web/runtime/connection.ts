@@ -34,12 +34,13 @@ function showLosses(): void {
     line.show(LANG_FILE.frame.connectionLost.replace("_SINCE_", instantText(Math.min(...losses.values()))));
 }
 
-/** The server has answered, whatever it said. */
+/** The server has answered, whatever it said. After a silence "connection-back" tells the page. */
 export function noteAnswer(): void {
   lastAnswer = Date.now();
   if (!losses.has(SERVER)) return;
   markBack(SERVER);
   endPauses();
+  document.dispatchEvent(new Event("connection-back"));
 }
 
 /** A request got no answer. It tells of a loss unless another one was answered meanwhile. */

@@ -5,9 +5,9 @@ import type { ZonesByParent } from "../../src/routes/mangment/objectsController.
 import { find } from "../runtime/dom.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { QueryAjax } from "../runtime/requests.ts";
+import { bitsOf } from "./periodFields.ts";
 import { periodRow, periodTable, type ZonePeriod } from "./periodTable.ts";
 import { createTreeOption } from "./treeLists.ts";
-import { bitsOf } from "./weekdays.ts";
 import { ApplyObjectListRows } from "./zoneList.ts";
 
 type WorkZone = "yes" | "no" | "department";
@@ -225,8 +225,8 @@ export class AccessSettings {
   #change({ name, value }: HTMLInputElement | HTMLSelectElement): void {
     const zone = this.#zone();
     if (name === "access-type")
-      for (const type of this.#variant.accessTypes)
-        find(`.j-settings-${type}`, this.box).hidden = type !== value;
+      for (const block of this.box.querySelectorAll<HTMLElement>("[data-access-type]"))
+        block.hidden = block.dataset.accessType !== value;
     else if (name === "object-list") this.#showZone();
     else if (!zone) return;
     else if (name === "work-zone") zone.dataset.workZone = value;
@@ -299,22 +299,22 @@ function blockTemplate({ accessTypes, everywhere, zone }: Variant) {
     <div class="notice j-access-notice" role="status" tabindex="-1" hidden></div>
     <div class="access-fields j-access-fields">
       ${choices("access-type", employee.accessType, accessTypes, { allow, entity, department })}
-      <div class="access-block j-settings-allow">
+      <div class="access-block j-settings-allow" data-access-type="allow">
         ${choices("allow-work-zone", employee.workZone, everywhere.workZone, workZones)}
         ${choices("allow-access", employee.access, everywhere.access, accesses)}
       </div>
-      <div class="access-block j-settings-entity">
+      <div class="access-block j-settings-entity" data-access-type="entity">
         <label class="access-zones">
           <span class="form-label">${employee.objectList}</span>
           <select class="form-select" name="object-list" size="5"><option value=${NO_ZONE} hidden></option></select>
         </label>
         <div class="access-block j-settings-object-options">
-          ${choices("work-zone", html`${employee.workZone} <span class="j-zone-name"></span>`, zone.workZone, workZones)}
+          ${choices("work-zone", html`${employee.workZone} <span class="j-zone-name" ?hidden=${!accessTypes.includes(DEPARTMENT)}></span>`, zone.workZone, workZones)}
           ${choices("access", employee.access, zone.access, accesses)}
           <div class="access-periods j-periods"></div>
         </div>
       </div>
-      <p class="j-settings-department">${employee.departmentInfo}</p>
+      <p class="j-settings-department" data-access-type="department">${employee.departmentInfo}</p>
     </div>
   `;
 }

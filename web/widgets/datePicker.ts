@@ -29,9 +29,31 @@ const common: flatpickr.Options.Options = {
   disableMobile: true,
 };
 
-/** Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. */
-const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) =>
+/**
+ * Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. As a popover it isn't
+ * cut off where a dialog ends.
+ */
+const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) => {
+  calendarContainer.popover = "manual";
+  calendarContainer.showPopover();
   set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
+};
+
+const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
+  calendarContainer.popover = null;
+};
+
+/** Makes a picker that takes what was typed at Enter, too, and leaves the key to the form. The library's own drops it. */
+function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options): Instance {
+  field.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter") return;
+    event.stopImmediatePropagation();
+    picker.setDate(field.value, true);
+    picker.close();
+  });
+  const picker: Instance = flatpickr(field, options);
+  return picker;
+}
 
 /** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
 export class DateTimePicker {
@@ -55,7 +77,7 @@ export class DateTimePicker {
     field.addEventListener("input", ({ isTrusted }) => {
       if (isTrusted) this.#typed = field.value;
     });
-    this.#picker = flatpickr(field, {
+    this.#picker = startPicker(field, {
       ...common,
       enableTime: !isDay,
       dateFormat: (isRussian ? "d.m.Y" : "d/m/Y") + (isDay ? "" : " H:i"),
@@ -72,7 +94,7 @@ export class DateTimePicker {
         },
       ],
       onValueUpdate: keepTyped,
-      onClose: [() => accept(), keepTyped],
+      onClose: [hide, () => accept(), keepTyped],
     });
   }
 
@@ -114,7 +136,7 @@ export class TimePicker {
     /** A margin of minutes, without hours. */
     private readonly isMargin = false,
   ) {
-    this.#picker = flatpickr(field, {
+    this.#picker = startPicker(field, {
       ...common,
       noCalendar: true,
       dateFormat: isMargin ? "i" : "H:i",
@@ -123,10 +145,13 @@ export class TimePicker {
       parseDate: (text) => readTime(isMargin ? `0:${text}` : text) ?? new Date(Number.NaN),
       errorHandler: () => {},
       onOpen: placeAbove,
-      onClose: ([chosen]) => {
-        if (chosen) this.#last = this.timeOfDay;
-        else this.timeOfDay = this.#last;
-      },
+      onClose: [
+        hide,
+        ([chosen]) => {
+          if (chosen) this.#last = this.timeOfDay;
+          else this.timeOfDay = this.#last;
+        },
+      ],
     });
     this.#picker.calendarContainer.classList.toggle("is-margin", isMargin);
     this.#last = this.timeOfDay;

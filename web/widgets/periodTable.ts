@@ -14,7 +14,8 @@ export function weekdayNames(): string[] {
 /** A table with a row for each period of a week. */
 export function periodTable(rows: unknown) {
   const { activate, week } = LANG_FILE;
-  const titles = ["№", activate, ...weekdayNames(), week.from, week.to];
+  // "ON/OFF" may take two lines.
+  const titles = ["№", activate.replace("/", "/\u200B"), ...weekdayNames(), week.from, week.to];
   return html`
     <table class="period-table">
       <thead>
@@ -39,7 +40,7 @@ export function periodRow({ number, days, from, to, active }: ZonePeriod, state:
   `;
 }
 
-function mark(isOn: boolean | null) {
+export function mark(isOn: boolean | null) {
   const { yes, no } = LANG_FILE.employee;
   return html`<span class=${isOn ? "is-on" : "is-off"} role="img" aria-label=${isOn ? yes : no}>${isOn ? "✓" : "✕"}</span>`;
 }

@@ -24,7 +24,7 @@ export function showPhoto(image: HTMLImageElement, address: string | null | unde
 
 type PhotoKind = "src" | "background-image";
 
-/** Whether an address gives a picture, for as long as the page is open. */
+/** Whether an address gives a picture, as the server has said, for as long as the page is open. */
 const UserPhotoGlobal = new Map<string, boolean>();
 
 export function drowPhoto(kind: string, element: HTMLElement, address: string): void {
@@ -32,7 +32,7 @@ export function drowPhoto(kind: string, element: HTMLElement, address: string): 
   if (kind === "background-image") element.style.backgroundImage = `url("${encodeURI(address)}")`;
 }
 
-/** Shows a photo, or the default where there is none. Each address is asked for once. */
+/** Shows a photo, or the default until it's here and where there is none. */
 export async function checkingPhoto(
   kind: PhotoKind | string,
   element: HTMLElement,
@@ -40,12 +40,16 @@ export async function checkingPhoto(
   defaultAddress = DEFAULT_AVATAR,
 ): Promise<false | undefined> {
   if (kind !== "src" && kind !== "background-image") return false;
-  const exists = Boolean(address) && (UserPhotoGlobal.get(address ?? "") ?? (await answers(address ?? "")));
-  UserPhotoGlobal.set(address ?? "", exists);
-  drowPhoto(kind, element, exists && address ? address : defaultAddress);
+  drowPhoto(kind, element, defaultAddress);
+  if (address && (UserPhotoGlobal.get(address) ?? (await answers(address))))
+    drowPhoto(kind, element, address);
 }
 
 async function answers(address: string): Promise<boolean> {
   const reply = await fetch(address).catch(() => undefined);
+  // Read to its end, it comes out of the browser's cache from now on.
+  await reply?.arrayBuffer().catch(() => undefined);
+  // No answer, or one about something else, says nothing of the photo.
+  if (reply?.ok || reply?.status === 404) UserPhotoGlobal.set(address, reply.ok);
   return reply?.ok ?? false;
 }

@@ -55,8 +55,10 @@ export class Steps {
   show(step: number): void {
     this.#current = step;
     this.#draw();
-    const [first] = this.#parts[step - 1]?.querySelectorAll<HTMLElement>(FIELDS) ?? [];
-    first?.focus();
+    const fields = this.#parts[step - 1]?.querySelectorAll<HTMLElement>(FIELDS) ?? [];
+    Array.from(fields)
+      .find((field) => field.checkVisibility())
+      ?.focus();
   }
 
   #isDone(): boolean {

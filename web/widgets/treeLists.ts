@@ -1,5 +1,7 @@
+import { toggleCard } from "../runtime/cards.ts";
 import { trunc } from "../runtime/text.ts";
-import { childrenOf, type ParentMap, type TreeRecord } from "./trees.ts";
+import { childrenOf, type ParentMap, type TreeRecord, withoutBranch } from "./trees.ts";
+import { FitSelectOptionsText } from "./zoneList.ts";
 
 const NAME_LENGTH = 70;
 
@@ -35,6 +37,20 @@ export function createTreeOption(
   });
 }
 
+/** Cuts the texts of a list of parents to its width, whenever it's about to be read. */
+export function startParentList(list: HTMLSelectElement): void {
+  const fit = () => FitSelectOptionsText(list);
+  for (const event of ["mousedown", "focus"]) list.addEventListener(event, fit);
+  addEventListener("resize", fit);
+}
+
+/** Offers what a record can stand below: anything but itself and what hangs below it. "-" is the top of the tree. */
+export function offerParents(list: HTMLSelectElement, tree: ParentMap<ListedRecord>, id?: number): void {
+  const offered = id ? withoutBranch(tree, id) : tree;
+  const options = createTreeOption(0, 0, offered, document.createElement("option"));
+  list.replaceChildren(new Option("-", "0"), ...options);
+}
+
 /** A nested list with an item for each child, copied from the first item of the template. */
 export function createTree(
   parentId: number,
@@ -63,7 +79,10 @@ export function ShowCardAll({ currentTarget }: Event): void {
 }
 
 export function CollapsedCardAll({ currentTarget }: Event): void {
-  for (const card of cardOf(currentTarget).querySelectorAll(".card")) card.classList.add("card-collapsed");
+  for (const card of cardOf(currentTarget).querySelectorAll(".card:not(.card-collapsed)")) {
+    const toggle = card.querySelector('[data-toggle$="collapse"]');
+    if (toggle) toggleCard(toggle);
+  }
 }
 
 function cardOf(button: EventTarget | null): ParentNode {

@@ -2,12 +2,16 @@ import { type Choice, Picker } from "./picker.ts";
 import { treeChoices } from "./pickerRules.ts";
 import type { PickerRecord, TreeObject, TreeRecord } from "./trees.ts";
 
+interface Branch extends TreeRecord {
+  color?: string | null;
+}
+
 /** A picker for departments or zones: a chosen one stands for all below it, which are then no longer on offer. */
 export class TreePicker extends Picker {
   constructor(
     field: HTMLSelectElement | HTMLInputElement,
     /** All that the picker can offer. */
-    readonly allDataInput: TreeObject<TreeRecord>,
+    readonly allDataInput: TreeObject<Branch>,
     onChange?: (value: string[]) => void,
   ) {
     super(field, {
@@ -26,6 +30,6 @@ export function onChangeOptions(picker: TreePicker, callback?: (isDone: true) =>
   callback?.(true);
 }
 
-function choiceOf({ id, name, breadcrumb }: PickerRecord<TreeRecord>): Choice {
-  return { id, text: name, chosenText: breadcrumb.slice("->".length) };
+function choiceOf({ id, name, breadcrumb, color }: PickerRecord<Branch>): Choice {
+  return { id, text: name, chosenText: breadcrumb.slice("->".length), colour: color ?? undefined };
 }

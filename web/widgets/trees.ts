@@ -61,6 +61,15 @@ export function childrenOf<T>(map: ParentMap<T> | null | undefined, parentId: nu
   return Object.values(map?.[parentId] ?? {});
 }
 
+/** The tree without one record, and so without what hangs below it. */
+export function withoutBranch<T extends TreeRecord>(map: ParentMap<T>, id: number): ParentMap<T> {
+  const siblings = Object.keys(map).map((parentId) => [
+    parentId,
+    { ...childrenOf(map, Number(parentId)).filter((record) => record.id !== id) },
+  ]);
+  return Object.fromEntries(siblings);
+}
+
 // These two are known by names whose first letter is Cyrillic.
 export {
   createTreeArr,

@@ -7,6 +7,9 @@ import type { Controller } from "./types.ts";
 
 type Slot = Pick<ControllerMemoryRow, "memoryFrom" | "memoryTo">;
 
+/** Cards to be given their cells at once. */
+export const BLOCK = 100;
+
 /**
  * Which card sits in which cell of a controller, by our tables: the memory itself isn't read. A row is there before its
  * card is written, and goes after the cell was cleared: a card in a door without a row could never be taken away.

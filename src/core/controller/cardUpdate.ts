@@ -1,14 +1,12 @@
 import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import { isCardExpired } from "./cardCells.ts";
+import { isWritable } from "./cardChoice.ts";
 import { CardMemory } from "./cardMemory.ts";
-import { CardSlots } from "./cardSlots.ts";
+import { BLOCK, CardSlots } from "./cardSlots.ts";
 import type { Card } from "./cardWork.ts";
 import { findLocked } from "./lockedEmployees.ts";
 import { isRemoval } from "./pendingCards.ts";
 import type { Bus, Controller } from "./types.ts";
-
-/** Cards whose rows are stored at once. */
-const BLOCK = 100;
 
 /** What became of a card. What the controller has refused is "unwritten" or "undeleted"; "homeless" has no free cell. */
 export type Outcome = "written" | "unwritten" | "deleted" | "undeleted" | "homeless";
@@ -34,14 +32,18 @@ export async function updateCards<Entry extends { idClass: Card }>(
     entries.map(({ idClass }) => idClass.props),
   );
   const isOut = ({ idClass }: Entry) =>
-    isRemoval({ idClass }) || isCardExpired(idClass.props) || isLocked(idClass.props) || !isWritable(idClass);
-  for (const entry of entries.filter(isOut)) {
+    isRemoval({ idClass }) ||
+    isCardExpired(idClass.props) ||
+    isLocked(idClass.props) ||
+    !isWritable(controller, idClass);
+  const out = new Set(entries.filter(isOut));
+  for (const entry of out) {
     if (isOutdated(entry)) continue;
     const cleared = await slots.clear(entry.idClass.props.id);
     settle(entry, isOk(cleared) ? "deleted" : "undeleted", cleared);
   }
 
-  const wanted = entries.filter((entry) => !isOut(entry));
+  const wanted = entries.filter((entry) => !out.has(entry));
   const known = wanted.filter(({ idClass }) => slots.has(idClass));
   const newcomers = wanted.filter(({ idClass }) => !slots.has(idClass)).reverse();
   const order = [...known, ...newcomers];
@@ -59,9 +61,4 @@ export async function updateCards<Entry extends { idClass: Card }>(
       settle(entry, isOk(written) ? "written" : "unwritten", written);
     }
   }
-}
-
-/** Old databases have numbers that no card can have. */
-export function isWritable({ props }: Card): boolean {
-  return props.number.bytes !== undefined;
 }

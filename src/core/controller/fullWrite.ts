@@ -8,26 +8,21 @@ import {
   unwrap,
 } from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
-import { isCardExpired } from "./cardCells.ts";
+import { type Choice, chooseCards } from "./cardChoice.ts";
 import { CardMemory, Clearing, getCardsCapacity } from "./cardMemory.ts";
-import { CardSlots } from "./cardSlots.ts";
-import { isWritable } from "./cardUpdate.ts";
+import { BLOCK, CardSlots } from "./cardSlots.ts";
 import { type Card, removalOf } from "./cardWork.ts";
 import { countUsedCells } from "./clearing.ts";
 import { forgetRequest, invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import { newStages, type ProcessStatus } from "./fullWriteStages.ts";
 import { syncShceduleThread } from "./hours.ts";
-import { findLocked } from "./lockedEmployees.ts";
 import { log } from "./log.ts";
-import { isRemoval, type PendingAction } from "./pendingCards.ts";
+import type { PendingAction } from "./pendingCards.ts";
 import { giveWayToRemovals } from "./removals.ts";
 import { syncLogDetails, writeSyncLog } from "./syncLog.ts";
 import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
 
 const SUB_MODULE = "SYNC_IDENTIFIERS_THREAD";
-
-/** Cards whose rows are stored at once. */
-const BLOCK = 100;
 
 export function isFullWriteDue(controller: Controller): boolean {
   const { fullWrite, invokeIdentifiersFlag, listFailedAt, services } = controller;
@@ -62,10 +57,9 @@ export class FullWrite {
   private former: PendingAction[] = [];
   /** Whose cards were taken away since. */
   private readonly removed = new Set<number>();
-  /** Of the list, those that get a cell, and how many of them are done. */
-  private cards: readonly Card[] = [];
+  private choice: Choice = { cards: [], expired: 0, overhead: 0 };
+  /** How many of the chosen ones are written. */
   private done = 0;
-  private expired = 0;
   private clearing: Clearing | undefined;
 
   constructor(private readonly controller: Controller) {
@@ -132,32 +126,13 @@ export class FullWrite {
     return syncShceduleThread(this.controller, bus, this.stages.schedule);
   }
 
-  /** Leaves out the cards that must not open the door. */
   private async choose(): Promise<void> {
-    const { controller, list = [], stages } = this;
-    stages.preparation.start(1);
-    const isLocked = await findLocked(
-      controller.services,
-      list.map(({ props }) => props),
-    );
-    const allowed = list.filter((idClass) => !isRemoval({ idClass }) && !isLocked(idClass.props));
-    const valid = allowed.filter(({ props }) => !isCardExpired(props));
-    const serial = ` S/N: [${controller.props.serial}]`;
-    this.expired = allowed.length - valid.length;
-    if (this.expired > 0)
-      log.console(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_SKIPPED", `${serial} QTY: [${this.expired}]`);
-    for (const { props } of valid.filter((card) => !isWritable(card)))
-      log.report(SUB_MODULE, "WRITE_IDENTIFIER_ERROR", `${serial} NUMBER: [${props.number.string}]`);
-
-    const writable = valid.filter(isWritable);
-    const capacity = getCardsCapacity(controller);
-    this.cards = writable.slice(0, capacity);
-    if (writable.length > capacity) {
-      stages.preparation.riseError(failure("ERROR_INVALID_HANDLE", "OVERHEAD_IDS_QTY"));
-      log.fault(SUB_MODULE, `${serial} CARDS: [${writable.length}] CAPACITY: [${capacity}]`);
-    }
-    stages.preparation.update(1);
-    stages.preparation.end();
+    const { preparation } = this.stages;
+    preparation.start(1);
+    this.choice = await chooseCards(this.controller, this.list ?? []);
+    if (this.choice.overhead > 0) preparation.riseError(failure("ERROR_INVALID_HANDLE", "OVERHEAD_IDS_QTY"));
+    preparation.update(1);
+    preparation.end();
   }
 
   /** Clears every cell that may hold a card. The rows go after that. */
@@ -183,7 +158,8 @@ export class FullWrite {
   }
 
   private async write(bus: Bus): Promise<void> {
-    const { cards, controller } = this;
+    const { controller } = this;
+    const { cards } = this.choice;
     const { write } = this.stages;
     if (write.status === "IDLE") write.start(cards.length);
     const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
@@ -206,16 +182,19 @@ export class FullWrite {
   }
 
   private async finish(bus: Bus): Promise<void> {
-    const { cards, controller, done, stages } = this;
+    const { controller, done, stages } = this;
+    const { cards, expired } = this.choice;
     const { info, props, resources } = controller;
     const memory = new CardMemory(controller, bus);
     info.identifiersQty = await memory.countCells();
     const slots = await CardSlots.read(controller, memory);
-    await this.leaveToOthers(slots.cardIds.filter((id) => !this.listed.has(id)).map(removalOf));
+    // Some cells may have refused to be cleared.
+    const chosen = new Set(cards.map((card) => card.props.id));
+    await this.leaveToOthers(slots.cardIds.filter((id) => !chosen.has(id)).map(removalOf));
     if (!this.hasFailed) await resources.identifiersActionsList.clear(this.former);
     await forgetRequest(controller);
 
-    const counts = `CLEARED: [${stages.clear.total}] QUEUE: [${cards.length}] SKIPPED: [${this.expired}]`;
+    const counts = `CLEARED: [${stages.clear.total}] QUEUE: [${cards.length}] SKIPPED: [${expired}]`;
     const results = `WRITTEN: [${done}] FAILED: [${stages.write.status === "ERROR" ? 1 : 0}]`;
     const places = `IN MAP: [${info.identifiersQtyInMap}] POINTER: [${info.identifiersQty}]`;
     const report = ` S/N: [${props.serial}] ${counts} ${results} ${places}`;
@@ -237,7 +216,7 @@ export class FullWrite {
 
   /** What couldn't be written or cleared is tried again, card by card. */
   private async leaveToOthers(removals: Card[] = []): Promise<void> {
-    const unwritten = this.cards.slice(this.done).filter((card) => !this.isRemoved(card));
+    const unwritten = this.choice.cards.slice(this.done).filter((card) => !this.isRemoved(card));
     const left = [...removals, ...unwritten].map((idClass) => ({ idClass }));
     if (left.length > 0) await this.controller.resources.identifiersActionsList.pushBatch(left);
   }

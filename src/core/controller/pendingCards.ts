@@ -53,9 +53,7 @@ export class IdentifiersSmartSyncStorageClass {
   }
 
   isReady(): boolean {
-    // Whoever works out their access anew has to be there.
-    if (this.unreadable.length > 0 && this.controller.services.makeCardList) return true;
-    return this.has(() => true);
+    return this.canReplace || this.has(() => true);
   }
 
   /** Whether cards wait to be taken out. Nothing else goes before them. */
@@ -131,13 +129,19 @@ export class IdentifiersSmartSyncStorageClass {
   /** Has the access of these cards worked out anew. */
   async replaceUnreadable(): Promise<void> {
     const { props, services } = this.controller;
+    if (!this.canReplace) return;
     const { ControllerAction, Identifier } = services.models;
     const unreadable = this.unreadable;
     this.unreadable = [];
     for (const { identifierId } of unreadable)
       Identifier.events.raise("IDENTIFIER_UPDATE", ok("Access has to be worked out anew", { identifierId }));
     const ids = unreadable.map(({ id }) => id);
-    if (ids.length > 0) unwrap(await ControllerAction.deleteSome(props.id, ids));
+    unwrap(await ControllerAction.deleteSome(props.id, ids));
+  }
+
+  /** Whoever works out their access has to be there. */
+  private get canReplace(): boolean {
+    return this.unreadable.length > 0 && this.controller.services.makeCardList !== undefined;
   }
 
   private has(isWanted: (action: PendingAction) => boolean): boolean {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import { type Bus, type Controller, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
@@ -21,7 +22,7 @@ const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
 const LONGEST_VISIT = 1000;
 
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
-const VISITS_A_TICK = 1.15;
+const VISITS_A_TICK = 1.25;
 
 type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
 
@@ -114,9 +115,12 @@ export class Polling {
   private async prepare(): Promise<void> {
     while (!(await this.isModeRight())) await this.rest(DEF_CONVERTER_MODE_RECHECK_INTERVAL);
     await this.tick();
-    this.converter.controllersManager.leaveBus();
-    void this.loadControllers();
+    const { controllersManager } = this.converter;
+    controllersManager.leaveBus();
+    const loaded = this.loadControllers();
     await this.pullConverterInfo();
+    // After a start there is nobody to poll yet, but soon will be.
+    if (controllersManager.listMap.size === 0) await Promise.race([loaded, delay(LONGEST_VISIT)]);
   }
 
   private async poll(): Promise<never> {
@@ -267,10 +271,11 @@ export class Polling {
 
   /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */
   private async nextTurn(): Promise<boolean> {
+    const { scheduler } = this.converter;
     const { sent } = this.connection;
-    if (sent !== this.counted) this.visitsLeft--;
+    if (sent !== this.counted) this.visitsLeft = Math.max(this.visitsLeft - 1, 0);
     this.counted = sent;
-    while (this.visitsLeft < 1 && this.converter.scheduler.pace !== "urgent") {
+    while (this.visitsLeft < 1 && scheduler.pace === "patient") {
       await this.tick();
       this.visitsLeft += VISITS_A_TICK;
     }

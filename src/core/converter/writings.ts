@@ -81,12 +81,15 @@ export function controllersToWrite(converter: ConvertorClass, last: Controller |
 
 /** Carries out the writings of a controller, one after another, for as long as the line is lent. */
 export async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
+  let interrupted: Run | undefined;
   for (let due = findDue(converter, controller); due; due = findDue(converter, controller)) {
+    // What has given way goes on after something else was done.
+    if (due.run === interrupted) return;
     if (due.run === syncIdentifiersThread) takeTurn(converter, controller);
     const result = await turn.goOn(controller, due.run);
     if (!result) return;
     settle(controller, due, result);
-    if (!isOk(result)) return;
+    interrupted = isOk(result) ? undefined : due.run;
   }
 }
 

@@ -1,6 +1,4 @@
 import { models } from "../../models/index.ts";
-import { found } from "../../utils/response.ts";
-import { unhurried } from "../../utils/unhurried.ts";
 import { EventType } from "../vantel_event_info.ts";
 import type { Period } from "./calendar.ts";
 import { createDayKey } from "./helpers.ts";
@@ -17,7 +15,7 @@ interface Places {
 
 /**
  * Hands out the passes of these people in their order. Answers whether there was any record, also one that is no pass. It
- * throws the result of a read that fails: without some of the passes people would seem to have been away.
+ * throws when they can't be read: without some of the passes people would seem to have been away.
  */
 export async function eachPass<Person extends { id: number }>(
   people: readonly Person[],
@@ -26,17 +24,16 @@ export async function eachPass<Person extends { id: number }>(
   take: (person: Person, pass: Pass) => void,
 ): Promise<boolean> {
   const byId = new Map(people.map((person) => [person.id as number | null, person]));
-  const ids = people.map(({ id }) => id);
-  const read = found(
-    await models.AccessGateWayEvent.getEventByWorker(fromDate, toDate, ids, "ASC", sEntitys, sControllers),
-  );
-  if (!read) return false;
-  for await (const { employeeId, type, time, direction, entityId } of unhurried(read.result)) {
-    const person = byId.get(employeeId);
-    if (person && time !== null && type === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED)
-      take(person, { time, direction, entityId: entityId ?? 0 });
-  }
-  return true;
+  const where = { fromDate, toDate, selectedPersons: people.map(({ id }) => id), sEntitys, sControllers };
+  let hasRecords = false;
+  for await (const records of models.AccessGateWayEvent.reported(where))
+    for (const { employeeId, type, time, direction, entityId } of records) {
+      hasRecords = true;
+      const person = byId.get(employeeId);
+      if (person && time !== null && type === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED)
+        take(person, { time, direction, entityId: entityId ?? 0 });
+    }
+  return hasRecords;
 }
 
 export function addPass(passes: PassesByDay, pass: Pass): void {

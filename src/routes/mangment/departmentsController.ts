@@ -1,5 +1,5 @@
 import type { Request } from "express";
-import { DepartmentClass, type DepartmentTree } from "../../core/departmentClass.ts";
+import { DepartmentClass, type DepartmentTree, type PickedPerson } from "../../core/departmentClass.ts";
 import { answerTo, because, type Outcome } from "../../core/outcome.ts";
 import type { DepartmentRecord } from "../../models/departments.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
@@ -14,6 +14,7 @@ const DEPARTMENT = "DEPARTMENT";
 
 export type DepartmentsByParent = Json<DepartmentTree>;
 export type ListedDepartment = Json<DepartmentRecord>;
+export type PickedPeople = Json<{ recordsQty: number; records: PickedPerson[] }>;
 
 export const router = createRouter();
 

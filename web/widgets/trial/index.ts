@@ -9,6 +9,7 @@ import { TreePicker } from "../treePicker.ts";
 import { createTreeObject } from "../trees.ts";
 import { askForWord } from "../typedConfirmation.ts";
 import { ApplyObjectListRows, FitSelectOptionsText } from "../zoneList.ts";
+import { drawAccess } from "./access.ts";
 import { drawEntry } from "./entry.ts";
 import { drawPeople } from "./people.ts";
 import { drawSteps } from "./steps.ts";
@@ -41,6 +42,7 @@ document.addEventListener("lang-ready", () => {
   render([drowIdentifierCart("0A1B2C"), drowIdentifierCart(null)], find("#cards"));
 
   drawSteps(find("#steps"));
+  drawAccess(find("#access"));
   drawPeople(find("#persons-list"));
 
   drawPagination({ page: 2, start: 10, recordsTotal: 57 });

@@ -1,0 +1,283 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page, WebSocketRoute } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import en from "../../lang/en.json" with { type: "json" };
+import type { Snapshot } from "../../src/routes/fotoVerificationController.ts";
+import { Pages, root } from "../support/pages.ts";
+import { openYard } from "../support/yard.ts";
+
+const PATH = "/fotoverification.html";
+const EVENTS = "POST /fotoverification/event";
+const CONNECTION = "GET /fotoverification/connection";
+const CARD = "C2448A";
+
+let pages: Pages;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  return () => pages.stop();
+});
+
+const soon = <T>(value: () => T) => expect.poll(value, { timeout: 10_000 });
+
+const names = ["Anna Berg", "Bertram von Hohenstein-Wittelsbach", "Carla Eck", "Иванов Иван Иванович"];
+
+const snapshot = (place: number, change: Partial<Snapshot> = {}): Snapshot => ({
+  fullName: names[place % names.length] ?? "",
+  shortName: null,
+  sex: null,
+  position: place % 3 ? "Mechanic" : "Head of the workshop for large machines",
+  department: "Maintenance",
+  personalNumber: String(100 + place),
+  comment: place % 4 ? "" : "Carries tools",
+  description: place % 2 ? "" : "Works on Sundays, too, and then comes with a helper",
+  imgDist: place % 5 === 4 ? null : `./uploads/employees-avatar/${place % 3}.svg`,
+  workZone: "Assembly hall",
+  identifier: "000000C2448A",
+  time: Date.UTC(2025, 2, 12, 10, 30, 59 - place),
+  direction: place % 2,
+  directionType: [8, 2, 3][place % 3] ?? 8,
+  ...change,
+});
+
+const listed = (count: number) => ({
+  code: 200,
+  data: Array.from({ length: count }, (_, at) => snapshot(at)),
+});
+
+const FACE = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="40"></svg>';
+
+/** Faces that can be told apart. */
+function drawFaces(): string {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-faces-"));
+  mkdirSync(join(folder, "uploads/employees-avatar"), { recursive: true });
+  for (const [place, colour] of ["#8ecae6", "#ffb703", "#95d5b2"].entries())
+    writeFileSync(
+      join(folder, `uploads/employees-avatar/${place}.svg`),
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 300 400" width="300" height="400">
+        <rect width="300" height="400" fill="${colour}"/><circle cx="150" cy="160" r="80" fill="#f1c9a5"/>
+        <path d="M20 400q0-130 130-130t130 130z" fill="#33415c"/></svg>`,
+    );
+  return folder;
+}
+
+/** Stands in for the server's socket, on a page that is opened anew for it. */
+async function replaceSocket(page: Page): Promise<WebSocketRoute> {
+  const connected = new Promise<WebSocketRoute>((resolve) => {
+    void page.routeWebSocket(/fotoverification/, (socket) => socket.onMessage(() => resolve(socket)));
+  });
+  await page.reload();
+  return connected;
+}
+
+const show = (socket: WebSocketRoute, ...change: Parameters<typeof snapshot>) =>
+  socket.send(JSON.stringify(snapshot(...change)));
+
+const card = (page: Page) => page.locator(".j-passage");
+const rows = (page: Page) => page.locator(".passage-list tbody tr");
+const line = (page: Page) => page.locator(".lasting-line");
+
+test("photo verification looks right", async () => {
+  const files = drawFaces();
+  const visit = { login: root, files, replies: { [EVENTS]: listed(10) } };
+  const widths = [1920, 1440, 1024, 390];
+  const badge = async (page: Page) => {
+    const socket = await replaceSocket(page);
+    await rows(page).nth(9).waitFor();
+    show(socket, 10, { fullName: names[1], time: Date.UTC(2025, 2, 12, 10, 31) });
+    await page.getByText("Personal number:").waitFor();
+    await page.waitForLoadState("networkidle");
+  };
+  await pages.shoot("fotoverification", PATH, visit, badge, widths);
+  const unconnected = { [CONNECTION]: { code: 200, data: { port: null } } };
+  const isLost = (page: Page) => line(page).waitFor();
+  await pages.shoot(
+    "fotoverification-lost",
+    PATH,
+    { ...visit, replies: { ...visit.replies, ...unconnected } },
+    isLost,
+    widths,
+  );
+  await pages.shoot("fotoverification-empty", PATH, { login: root }, undefined, widths);
+  await pages.shoot("fotoverification-filter", PATH, { login: root }, (page) =>
+    page.getByRole("button", { name: "Filter" }).click(),
+  );
+  rmSync(files, { recursive: true });
+  expect(pages.faults).toEqual([]);
+}, 240_000);
+
+test("on a wall nothing has to be scrolled, however much there is to read", async () => {
+  const long = (length: number) => "Long words ".repeat(30).slice(0, length);
+  const texts = { fullName: long(300), comment: long(300), description: long(300), workZone: long(60) };
+  const many = Array.from({ length: 10 }, (_, place) => snapshot(place, texts));
+  const page = await pages.open(PATH, {
+    login: root,
+    width: 1920,
+    replies: { [EVENTS]: { code: 200, data: many } },
+  });
+  show(await replaceSocket(page), 10, texts);
+  await card(page).getByText("Comment:").waitFor();
+  expect(await page.evaluate("document.documentElement.scrollHeight - innerHeight")).toBeLessThanOrEqual(0);
+  const size = await page.evaluate(
+    'parseFloat(getComputedStyle(document.querySelector(".passage-name")).fontSize)',
+  );
+  expect(size).toBeGreaterThanOrEqual(40);
+  await page.context().close();
+});
+
+test("a face stays with its name, however late it comes", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
+  let bring = () => {};
+  const late = new Promise<void>((resolve) => {
+    bring = resolve;
+  });
+  await page.route("**/employees-avatar/*", async (route) => {
+    if (route.request().url().endsWith("anna.svg")) await late;
+    await route.fulfill({ contentType: "image/svg+xml", body: FACE });
+  });
+  const socket = await replaceSocket(page);
+  await page.getByText("There are no data").waitFor();
+  show(socket, 0, { fullName: "Anna", imgDist: "./uploads/employees-avatar/anna.svg" });
+  show(socket, 1, { fullName: "Bert", imgDist: null });
+  await rows(page).getByText("Anna").waitFor();
+  bring();
+  await soon(() => rows(page).locator("img").getAttribute("src")).toContain("anna.svg");
+  expect(await card(page).locator("img").getAttribute("src")).toContain("default-user");
+  await page.context().close();
+});
+
+/** Sockets that the test closes, and what each of them was sent. */
+async function watchSockets(page: Page) {
+  const sockets: { route: WebSocketRoute; sent: { cmd: string; data: unknown }[] }[] = [];
+  await page.routeWebSocket(/fotoverification/, (route) => {
+    const sent: (typeof sockets)[number]["sent"] = [];
+    route.onMessage((text) => sent.push(JSON.parse(String(text))));
+    sockets.push({ route, sent });
+  });
+  return sockets;
+}
+
+test("a lost socket is opened again, whatever happens, and nobody is missed", async () => {
+  let port: number | null = null;
+  let past = 2;
+  const page = await pages.open(PATH, {
+    login: root,
+    replies: {
+      [EVENTS]: () => listed(past),
+      [CONNECTION]: () => ({ code: 200, data: { port, reconnectTimeMs: "2" } }),
+    },
+  });
+  const sockets = await watchSockets(page);
+  port = 1;
+  await page.clock.install();
+  // In one leap the requests that are under way would time out.
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) await page.clock.runFor(1000);
+  };
+  await page.reload();
+  await soon(() => sockets[0]?.sent).toHaveLength(1);
+  const [first] = sockets;
+  if (!first) throw new Error("There is no socket");
+  expect(await line(page).count()).toBe(0);
+  show(first.route, 5);
+  await card(page).getByText("Personal number:").waitFor();
+
+  await page.getByRole("button", { name: "Filter" }).click();
+  await page.getByLabel("Entrance").check();
+  await pass(30);
+  // What is being chosen isn't in force yet.
+  await soon(() => first.sent.length).toBe(2);
+  expect(first.sent[1]).toMatchObject({ cmd: "upd_filter", data: { direction: null } });
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Filter is on" }).waitFor();
+  expect(first.sent[2]).toMatchObject({ cmd: "upd_filter", data: { direction: "inside" } });
+  await card(page).getByText("Surname Name").waitFor();
+
+  port = null;
+  await first.route.close();
+  await line(page).getByText("No connection to the server since").waitFor();
+  expect(await page.locator(".toast-message").allInnerTexts()).toEqual(["#Connection closed"]);
+  const attempts: number[] = [];
+  page.on("request", (request) => {
+    if (request.url().includes("/connection")) attempts.push(1);
+  });
+  await pass(10);
+  expect(attempts.length).toBeGreaterThan(1);
+  expect(attempts.length).toBeLessThanOrEqual(5);
+  expect(await page.locator(".toast-message").count()).toBe(0);
+
+  port = 2;
+  past = 4;
+  await pass(2);
+  await soon(() => rows(page).count()).toBe(4);
+  expect(sockets[1]?.sent).toMatchObject([{ cmd: "start", data: { direction: "inside" } }]);
+  expect(await line(page).count()).toBe(0);
+  await page.context().close();
+});
+
+test("a choice that is too long for a cookie is taken back", async () => {
+  const ids = ["1", "2"].map((digit) => digit.repeat(3000));
+  const people = ids.map((id, place) => ({ id, fullName: `Person ${place}`, imgDist: null }));
+  const zones = [
+    { id: 1, name: "Plant", parentId: 0, color: "rgb(1, 2, 3)" },
+    { id: 2, name: "Hall", parentId: 1, color: "rgb(4, 5, 6)" },
+  ];
+  const page = await pages.open(PATH, {
+    login: root,
+    replies: {
+      "GET /employees/all/short": { code: 200, data: people },
+      "GET /objectList": { code: 200, data: zones },
+    },
+  });
+  const cookie = async (name: string) =>
+    (await page.context().cookies()).find((cookie) => cookie.name === name)?.value;
+  const choose = async (field: string, text: string) => {
+    await page.locator(`#filter-${field}-ts-control`).focus();
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+  };
+  await page.getByRole("button", { name: "Filter" }).click();
+  await choose("employees", "Person 0");
+  await choose("employees", "Person 1");
+  await page.getByText(en.message.error.ERROR_VLIDATION).waitFor();
+  const chosen = page.getByRole("dialog").locator(".item");
+  expect(await chosen.allInnerTexts()).toEqual([expect.stringContaining("Person 0")]);
+  expect(await cookie("filterEmployees")).toBe(ids[0]);
+
+  await choose("entitys", "Hall");
+  await choose("entitys", "Plant");
+  expect(await cookie("filterEntitys")).toBe("1");
+  await page.getByRole("button", { name: "Reset all the settings" }).click();
+  expect(await chosen.count()).toBe(0);
+  expect([await cookie("filterEntitys"), await cookie("filterEmployees")]).toEqual(["null", "null"]);
+  await page.context().close();
+});
+
+test("whoever badges is on the screen within 3 s, also after the line was cut", async () => {
+  const browser = await openYard(pages, CARD);
+  await browser.send("POST", "/user", { login: "guard", password: "secret", role: "security" });
+  const page = await pages.open(PATH, { login: { login: "guard", password: "secret" } });
+  const badge = () => expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 });
+  await badge().toBe("admitted");
+  const start = Date.now();
+  await card(page).getByText("Anna Berg").waitFor();
+  expect(Date.now() - start).toBeLessThan(3000);
+  await card(page).getByText("Yard").waitFor();
+  await soon(() => card(page).locator("img").getAttribute("src")).toContain("employees-avatar");
+  await badge().toBe("admitted");
+  await soon(() => rows(page).getByText("Anna Berg").count()).toBe(1);
+
+  await page.context().setOffline(true);
+  await line(page).getByText("No connection to the server since").waitFor();
+  await badge().toBe("admitted");
+  await page.context().setOffline(false);
+  await line(page).waitFor({ state: "detached" });
+  await card(page).getByText("Surname Name").waitFor();
+  await soon(() => rows(page).getByText("Anna Berg").count()).toBe(3);
+  await badge().toBe("admitted");
+  await card(page).getByText("Anna Berg").waitFor();
+  expect(await page.locator(".toast-message").count()).toBe(0);
+  expect(pages.faults).toEqual([]);
+}, 120_000);

@@ -1,0 +1,326 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { storeDevices } from "../support/devices.ts";
+import { Pages, root } from "../support/pages.ts";
+import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
+
+/* Who belongs where: the departments and the access zones, on a site with four controllers. */
+
+const DEPARTMENTS = "/departments.html";
+const ZONES = "/entity.html";
+
+interface Department {
+  id: number;
+  accessTypeSource: string;
+  parameters: { entityId: number; accessTypeSource: string; isWorkZone: string; activePeriodMask: number }[];
+}
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  await pages.server.stop();
+  const storage = join(pages.server.dataDir, "db/database.sqlite");
+  await storeDevices({ dialect: "sqlite", storage }, pages.site);
+  await pages.server.start();
+  const page = await pages.open(DEPARTMENTS, { login: root });
+  await send(page, "POST", "/object", newZone("Office", { comment: "Second floor" }, [1]));
+  await send(page, "POST", "/object", newZone("Archive", { parentId: "1", isPeriodInheritance: true }));
+  for (let place = 1; place <= 12; place++)
+    await send(page, "POST", "/worker", newPerson(`Person ${String(place).padStart(2, "0")}`));
+  const scheduled = { id: "1", workZone: "no", access: "schedule", activePeriod: "5" };
+  const departments = [
+    newDepartment("Administration", { comment: "Second floor" }),
+    newDepartment("Accounting", {
+      parentId: "1",
+      forAssigneeEmp: [1, 2, 3],
+      personalSettings: { accessType: "entity", objectsSettings: [scheduled] },
+    }),
+    newDepartment("Payroll", { parentId: "2", dayStartTime: 22 * 3_600_000 }),
+  ];
+  for (const department of departments) await send(page, "POST", "/department", department);
+  await page.context().close();
+  return () => pages.stop();
+}, 120_000);
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const open = async (path: string) => {
+  page = await pages.open(path, { login: root });
+};
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+/** A button on the card of one record. */
+const onCard = (page: Page, record: string, name: string) =>
+  page
+    .locator(".card-header", { has: page.getByRole("button", { name: record, exact: true }) })
+    .getByRole("button", { name });
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const step = (place: number) => page.locator(`[name=nav][value="${place}"]`);
+const departmentOf = (id: number) => send<Department>(page, "GET", `/department/${id}`);
+
+test("a zone and a department that may enter it on schedule are made without a mouse", async () => {
+  await open(ZONES);
+  await button("Add the working area").focus();
+  await press("Enter");
+  await page.locator("[name=parent-object]:focus").waitFor();
+  await press("Tab");
+  await page.keyboard.type("Hall");
+  await press("Enter");
+  await page.locator("[name=checked-controller]:focus").waitFor();
+  await press("Space", "Enter", "Enter");
+  await toast("The working area has been successfully added");
+  await page.getByRole("heading", { name: "Hall" }).waitFor();
+  await press("Enter");
+  await page.locator("[name=parent-object]:focus").waitFor();
+  await press("Tab");
+  expect(await page.locator("[name=object-name]:focus").inputValue()).toBe("");
+
+  await page.goto(DEPARTMENTS);
+  await page.getByRole("heading", { name: "Payroll" }).waitFor();
+  await button("Add the department").focus();
+  await press("Enter", "Tab");
+  await page.keyboard.type("Sales");
+  await press("Enter", "Enter", "Enter");
+  await press("ArrowDown", "Tab");
+  await page.keyboard.type("Hall");
+  await press("Tab", "Tab", "ArrowDown", "ArrowDown", "Enter");
+  await toast("The department is successfully added");
+  const { accessTypeSource, parameters } = await departmentOf(4);
+  expect([
+    accessTypeSource,
+    ...parameters.map((rule) => [rule.accessTypeSource, rule.activePeriodMask]),
+  ]).toEqual(["entity", ["schedule", 127], ["never", null], ["never", null]]);
+  await press("Enter", "Tab");
+  expect(await page.locator("[name=department-name]:focus").inputValue()).toBe("");
+});
+
+describe("a department", () => {
+  test("can't be saved before its rules have come, and keeps them", async () => {
+    await open(DEPARTMENTS);
+    let isBroken = true;
+    await page.route(/\/objects\?/, (route) =>
+      isBroken ? route.fulfill({ status: 500, json: { code: 500 } }) : route.fallback(),
+    );
+    const saved: string[] = [];
+    page.on("request", (request) => request.method() === "PUT" && saved.push(request.url()));
+    const before = await departmentOf(2);
+    await onCard(page, "Accounting", "Change").click();
+    await step(4).check();
+    await button("Save").click();
+    await page.getByText("The access settings could not be loaded").waitFor();
+    expect(saved).toEqual([]);
+
+    isBroken = false;
+    await button("Load again").click();
+    await page.getByRole("listbox").selectOption({ label: "Office" });
+    const periods = page.locator(".j-period [name=active]");
+    expect(await Promise.all([0, 1, 2].map((place) => periods.nth(place).isChecked()))).toEqual([
+      true,
+      false,
+      true,
+    ]);
+    await button("Save").click();
+    await toast("The renewal of the department was successful");
+    const { accessTypeSource, parameters } = await departmentOf(2);
+    expect(accessTypeSource).toBe(before.accessTypeSource);
+    expect(parameters).toEqual(
+      expect.arrayContaining(
+        before.parameters.map(({ entityId }) =>
+          expect.objectContaining({ entityId, accessTypeSource: "schedule", activePeriodMask: 5 }),
+        ),
+      ),
+    );
+  });
+
+  test("gets its members one after another with Enter, and only they change", async () => {
+    await open(DEPARTMENTS);
+    await onCard(page, "Accounting", "Change").click();
+    await step(2).check();
+    const list = (box: string) => page.locator(`[data-type-box=${box}]`);
+    await list("free").getByRole("button", { name: "Person 04" }).focus();
+    await press("ArrowDown", "Enter", "Enter");
+    expect(await page.locator(".member:focus").innerText()).toContain("Person 07");
+    await list("selected").getByRole("button", { name: "Person 05" }).dblclick();
+    await list("selected").getByRole("button", { name: "Person 01" }).click();
+    await expect
+      .poll(() => list("selected").locator(".member").allInnerTexts())
+      .toEqual(["Person 02", "Person 03", "Person 06"]);
+    const [request] = await Promise.all([
+      page.waitForRequest((request) => request.method() === "PUT"),
+      step(4)
+        .check()
+        .then(() => button("Save").click()),
+    ]);
+    expect(request.postDataJSON()).toMatchObject({ forAssigneeEmp: [6], forUnassignee: [1] });
+    await toast("The renewal of the department was successful");
+  });
+
+  test("goes on to the next step with Enter in a time, and keeps all that was typed without a network", async () => {
+    await open(DEPARTMENTS);
+    await onCard(page, "Administration", "Add a subsidiary").click();
+    await page.getByLabel("Name of the department").fill("Stock");
+    await step(3).check();
+    await page.getByLabel("The start of work").fill("7:30");
+    await press("Enter");
+    await page.context().setOffline(true);
+    await button("Save").click();
+    await toast("The response time from the server exceeded the limit");
+    await page.context().setOffline(false);
+    await button("Save").click();
+    await toast("The department is successfully added");
+    await onCard(page, "Stock", "Change").click();
+    expect(await page.getByLabel("Parent department").inputValue()).toBe("1");
+    await step(3).check();
+    expect(await page.getByLabel("The start of work").inputValue()).toBe("07:30");
+  });
+
+  test("is the one that was asked for last", async () => {
+    await open(DEPARTMENTS);
+    let answerFirst = () => {};
+    const first = new Promise<void>((resolve) => {
+      answerFirst = resolve;
+    });
+    await page.route(/\/department\/1\?/, async (route) => {
+      await first;
+      await route.fallback();
+    });
+    await onCard(page, "Administration", "Change").click();
+    await onCard(page, "Payroll", "Change").click();
+    const name = page.getByLabel("Name of the department");
+    await expect.poll(() => name.inputValue()).toBe("Payroll");
+    await Promise.all([page.waitForResponse(/\/department\/1\?/), answerFirst()]);
+    expect(await name.inputValue()).toBe("Payroll");
+    await step(2).check();
+    await page.getByText("Without a department").first().waitFor();
+    expect(await page.locator("[data-type-box=selected] .j-employees-count").innerText()).toBe("0");
+  });
+});
+
+test("the members of four departments are asked for at a time", async () => {
+  await open(DEPARTMENTS);
+  const answer = (data: unknown) => ({ json: { code: 200, data } });
+  const departments = Array.from({ length: 30 }, (_, place) => ({
+    id: place + 1,
+    name: `${place}`,
+    parentId: 0,
+  }));
+  await page.route(/\/departments\?/, (route) => route.fulfill(answer({ 0: { ...departments } })));
+  let waiting = 0;
+  let most = 0;
+  await page.route(/\/short\/department\//, async (route) => {
+    most = Math.max(most, ++waiting);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    waiting--;
+    await route.fulfill(answer([{ fullName: "Anna Berg" }]));
+  });
+  await page.reload();
+  await page.getByRole("heading", { name: "29" }).waitFor();
+  await button("Expand").click();
+  await expect.poll(() => page.getByText("Anna Berg").count()).toBe(30);
+  expect(most).toBe(4);
+});
+
+describe("a zone", () => {
+  test("that couldn't be opened leaves nothing behind", async () => {
+    await open(ZONES);
+    await page.route(/\/object\/controllers\/free/, (route) =>
+      route.fulfill({ status: 500, json: { code: 500 } }),
+    );
+    await onCard(page, "Archive", "Change").click();
+    await toast("It is impossible to get data on request");
+    expect(await button("Add the working area").isVisible()).toBe(true);
+    await page.unroute(/\/object\/controllers\/free/);
+    await button("Add the working area").click();
+    await page.getByLabel("Name of the working area").fill("Garage");
+    const [request] = await Promise.all([
+      page.waitForRequest(/\/object$/),
+      step(3)
+        .check()
+        .then(() => button("Save").click()),
+    ]);
+    expect(request.method()).toBe("POST");
+    await page.getByRole("heading", { name: "Garage" }).waitFor();
+  });
+
+  test("has hours of its own, or those of its parent, and a rate that can be paid", async () => {
+    await open(ZONES);
+    await onCard(page, "Office", "Change").click();
+    const parent = page.getByLabel("Parent of the working area");
+    await parent.waitFor();
+    const offered = await parent.locator("option").allTextContents();
+    expect(offered).not.toContain("Office");
+    expect(offered).not.toContain("-Archive");
+    await page.getByLabel("The tariff").fill("1000000000,01");
+    await press("Enter");
+    await toast("The tariff of the working area cannot exceed 1,000,000,000 per hour");
+    await page.getByLabel("The tariff").fill("1 234,50");
+    await step(3).check();
+    expect(await page.getByLabel("Inherit from the parent").isVisible()).toBe(false);
+    await page.getByLabel("2: ON/OFF").uncheck();
+    await page.getByLabel("1: Sun").uncheck();
+    await page.getByLabel("1: From").fill("08:00");
+    const [request] = await Promise.all([page.waitForRequest(/\/object\/1$/), button("Save").click()]);
+    const { info, controllers, timeZones } = request.postDataJSON();
+    expect(info).toMatchObject({ rate: "1,234.50", parentId: "0", isPeriodInheritance: false });
+    expect(controllers).toEqual([{ id: 1 }]);
+    expect(timeZones.slice(0, 2)).toEqual([
+      { number: 1, days: 63, from: 28_800_000, to: 86_340_000, active: true },
+      { number: 2, days: 0, from: 0, to: 86_340_000, active: false },
+    ]);
+    await toast("The update of the working area was successful");
+    await onCard(page, "Archive", "Change").click();
+    await step(3).check();
+    expect(await page.getByLabel("Inherit from the parent").isChecked()).toBe(true);
+  });
+});
+
+describe("looks right:", () => {
+  const visit = { login: root };
+
+  test("the departments", async () => {
+    await pages.shoot("departments", DEPARTMENTS, visit, async (page) => {
+      await page.getByRole("heading", { name: "Payroll" }).waitFor();
+      await page.getByRole("button", { name: "Expand" }).click();
+      await page.getByText("Person 02").waitFor();
+    });
+  }, 120_000);
+
+  test.each([1, 2, 3, 4])(
+    "step %i of a department",
+    async (place) => {
+      await pages.shoot(`department-${place}`, DEPARTMENTS, visit, async (page) => {
+        await onCard(page, "Accounting", "Change").click();
+        await page.locator(`[name=nav][value="${place}"]`).check();
+        if (place === 2) await page.getByText("Person 05").waitFor();
+        if (place === 4) await page.getByRole("listbox").selectOption({ label: "Office" });
+      });
+    },
+    120_000,
+  );
+
+  test("the zones", async () => {
+    await pages.shoot("zones", ZONES, visit, async (page) => {
+      await page.getByRole("heading", { name: "Archive" }).waitFor();
+      await page.getByRole("button", { name: "Expand" }).click();
+    });
+  }, 120_000);
+
+  test.each([1, 2, 3])(
+    "step %i of a zone",
+    async (place) => {
+      await pages.shoot(`zone-${place}`, ZONES, visit, async (page) => {
+        await onCard(page, "Office", "Change").click();
+        await page.locator(`[name=nav][value="${place}"]`).check();
+      });
+    },
+    120_000,
+  );
+});

@@ -1,0 +1,137 @@
+import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
+import { whileBusy } from "../../runtime/busy.ts";
+import { runCommand } from "../../runtime/command.ts";
+import type { Opening } from "../../runtime/dialogs.ts";
+import { find } from "../../runtime/dom.ts";
+import { Form } from "../../runtime/forms.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { ShowMessage } from "../../runtime/messages.ts";
+import { anyText, filled, ticked } from "../../runtime/readers.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { AccessSettings } from "../../widgets/accessSettings.ts";
+import type { CardTree } from "../../widgets/cardTree.ts";
+import { EditorView } from "../../widgets/editorView.ts";
+import { Steps } from "../../widgets/steps.ts";
+import { offerParents, startParentList } from "../../widgets/treeLists.ts";
+import type { Department } from "./list.ts";
+import { Members } from "./members.ts";
+import { ScheduleFields } from "./schedule.ts";
+
+/** Each member who comes or goes takes the server a moment. */
+const SAVE_TIMEOUT_MS = 150_000;
+
+const box = find(".j-add-department-box");
+
+/** Four steps: what the department is, who belongs to it, when they work and where they may pass. */
+export class DepartmentEditor {
+  readonly #view = new EditorView();
+  readonly #details = new Form(box, {
+    "parent-department": anyText,
+    "department-name": filled,
+    comment: anyText,
+    "is-flexitime": ticked,
+  });
+  readonly #members = new Members(find(".j-department-employees", box));
+  readonly #schedule = new ScheduleFields(find(".j-schedule", box));
+  readonly #access = new AccessSettings(find(".j-department-time-zones", box), "department");
+  readonly #steps: Steps;
+  /** What is saved, and under which id unless it's new. */
+  #opened?: { opening: Opening; id?: number };
+
+  constructor(private readonly departments: CardTree<Department>) {
+    const { added } = LANG_FILE.departments;
+    const isFilled = (isDone: boolean) => {
+      if (!isDone) ShowMessage("error", "EMPTY_INPUT");
+      return isDone;
+    };
+    this.#steps = new Steps(find("form", box), {
+      steps: [
+        {
+          title: added.departmentDetails,
+          help: added.departmentDetailsInfo,
+          isDone: () => isFilled(this.#details.read() !== undefined),
+        },
+        { title: added.departmentEmployees },
+        {
+          title: added.departmentSchedule,
+          help: added.departmentScheduleInfo,
+          isDone: () => isFilled(this.#schedule.isFilled()),
+        },
+        { title: added.departmentTimeZones, help: added.departmentTimeZonesInfo },
+      ],
+      onSave: (button) => this.#save(button),
+    });
+    find(".j-add-department-btn").addEventListener("click", ({ currentTarget }) =>
+      this.#add(0, currentTarget as HTMLElement),
+    );
+    find(".j-back-to-list").addEventListener("click", this.#view.close);
+    departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
+    departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
+    startParentList(this.#details.field<HTMLSelectElement>("parent-department"));
+    this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());
+  }
+
+  #add(parentId: number, button: HTMLElement): void {
+    const opening = this.#view.open(button);
+    this.#show({ parentId }, opening);
+    void this.#members.load(0, opening.isOpen);
+    void this.#access.open(opening);
+  }
+
+  async #edit(id: number, button: HTMLElement): Promise<void> {
+    const opening = this.#view.open(button);
+    void this.#members.load(id, opening.isOpen);
+    const { ok, reply } = await whileBusy(button, () =>
+      QueryAjax<ListedDepartment>({ url: `department/${id}`, method: "GET" }),
+    );
+    if (!ok || !reply.data || !opening.isOpen()) return;
+    this.#show(reply.data, opening);
+    void this.#access.open({ ...opening, stored: reply.data });
+  }
+
+  #show(department: Partial<ListedDepartment>, opening: Opening): void {
+    const { id, parentId, name, comment, isFlexitime, schedule } = department;
+    const { edit, added } = LANG_FILE.departments;
+    this.#opened = { opening, id };
+    find(".j-editor-title", box).textContent = id ? edit.title : added.title;
+    offerParents(this.#details.field<HTMLSelectElement>("parent-department"), this.departments.records, id);
+    this.#details.fill({
+      "parent-department": parentId ?? 0,
+      "department-name": name,
+      comment,
+      "is-flexitime": isFlexitime,
+    });
+    this.#showHours();
+    this.#schedule.show(schedule);
+    this.#view.show();
+    this.#steps.show(1);
+  }
+
+  #showHours(): void {
+    find(".j-schedule", box).hidden = this.#details.field("is-flexitime").checked;
+  }
+
+  #save(button: HTMLElement): void {
+    const details = this.#details.read();
+    const personalSettings = this.#access.read();
+    if (!details || !personalSettings || !this.#opened) return;
+    const { opening, id } = this.#opened;
+    void runCommand({
+      url: id ? `department/${id}` : "department",
+      method: id ? "PUT" : "POST",
+      data: {
+        name: details["department-name"],
+        comment: details.comment,
+        parentId: details["parent-department"],
+        isFlexitime: details["is-flexitime"],
+        ...this.#schedule.read(),
+        ...this.#members.changes,
+        personalSettings,
+      },
+      timeout: SAVE_TIMEOUT_MS,
+      button,
+      opening,
+      refresh: () => this.departments.reload(),
+    });
+  }
+}

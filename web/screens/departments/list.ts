@@ -1,0 +1,69 @@
+import { html, render } from "lit-html";
+import type { DepartmentsByParent } from "../../../src/routes/mangment/departmentsController.ts";
+import type { Person } from "../../../src/routes/mangment/workersController.ts";
+import { Turns } from "../../../src/utils/turns.ts";
+import { whileBusy } from "../../runtime/busy.ts";
+import { toggleCard } from "../../runtime/cards.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { trunc } from "../../runtime/text.ts";
+import { CardTree } from "../../widgets/cardTree.ts";
+import { person } from "../../widgets/person.ts";
+import { scheduleLines } from "./schedule.ts";
+
+export type Department = DepartmentsByParent[number][number];
+
+const TOGGLE = '[data-toggle="card-department-collapse"]';
+const LONGEST_COMMENT = 255;
+
+/** Hundreds of requests at once would hold up the server, which also polls the doors. */
+const AT_ONCE = 4;
+const turns = new Turns();
+let asked = 0;
+
+/** The departments of the site, each with its working hours and, once it's opened, with its members. */
+export function listDepartments(): CardTree<Department> {
+  const { departmentSchedule, departmentEmployees } = LANG_FILE.departments.added;
+  const box = find(".j-departments-list");
+  const departments = new CardTree<Department>(box, {
+    list: "departments",
+    record: "department",
+    title: ({ name, comment }) => (comment ? `${trunc(name)} (${trunc(comment, LONGEST_COMMENT)})` : name),
+    body: ({ schedule }) => html`
+      <h4>${departmentSchedule}</h4>
+      ${scheduleLines(schedule)}
+      <h4>${departmentEmployees}</h4>
+      <div class="member-tags j-members"></div>
+    `,
+    addBelow: LANG_FILE.addChildDepartments,
+    toggle: "card-department-collapse",
+    onDraw: () => {
+      for (const toggle of box.querySelectorAll(`.card:not(.card-collapsed) > .card-header > ${TOGGLE}`))
+        void showMembers(Number(toggle.closest("li")?.dataset.id), toggle);
+    },
+  });
+  departments.onClick(TOGGLE, ({ id }, toggle) =>
+    whileBusy(toggle, async () => {
+      if (await showMembers(id, toggle)) toggleCard(toggle);
+    }),
+  );
+  return departments;
+}
+
+async function showMembers(id: number, toggle: Element): Promise<boolean> {
+  const { ok, reply } = await turns.take(asked++ % AT_ONCE, () =>
+    QueryAjax<Person[]>({ url: `employees/allNotRemoved/short/department/${id}`, method: "GET" }),
+  );
+  const box = toggle.closest(".card")?.querySelector<HTMLElement>(".j-members");
+  if (ok && box) render(memberTags(reply.data ?? []), box);
+  return ok;
+}
+
+function memberTags(members: Person[]) {
+  const { empty } = LANG_FILE.departments.added.employees;
+  if (!members.length) return html`<span class="member-tag">${empty}</span>`;
+  return members.map(
+    ({ fullName, imgDist }) => html`<span class="member-tag">${person(fullName, imgDist)}</span>`,
+  );
+}

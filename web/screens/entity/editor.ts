@@ -1,0 +1,186 @@
+import { html, render } from "lit-html";
+import type { EditedZone, FreeController } from "../../../src/routes/mangment/objectsController.ts";
+import { whileBusy } from "../../runtime/busy.ts";
+import { runCommand } from "../../runtime/command.ts";
+import type { Opening } from "../../runtime/dialogs.ts";
+import { find } from "../../runtime/dom.ts";
+import { Form, markField } from "../../runtime/forms.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { ShowMessage } from "../../runtime/messages.ts";
+import { anyText, filled } from "../../runtime/readers.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { hexOf, rgbOf } from "../../runtime/swatches.ts";
+import type { CardTree } from "../../widgets/cardTree.ts";
+import { EditorView } from "../../widgets/editorView.ts";
+import { moneyText, startMoneyField } from "../../widgets/money.ts";
+import { Steps } from "../../widgets/steps.ts";
+import { offerParents, startParentList } from "../../widgets/treeLists.ts";
+import { ControllerChoice } from "./controllers.ts";
+import type { Zone } from "./list.ts";
+import { hourlyRate, isRateTooLarge } from "./rate.ts";
+import { TimeZoneFields } from "./timeZones.ts";
+
+/** By their names in the dictionary. */
+const swatches = {
+  azure: "rgb(69, 170, 242)",
+  indigo: "rgb(101, 116, 205)",
+  purple: "rgb(165, 94, 234)",
+  pink: "rgb(246, 109, 155)",
+  red: "rgb(205, 32, 31)",
+  orange: "rgb(253, 150, 68)",
+  yellow: "rgb(241, 196, 15)",
+  lime: "rgb(123, 210, 53)",
+  green: "rgb(94, 186, 0)",
+  teal: "rgb(43, 203, 186)",
+};
+const NEW_ZONE_COLOUR = "rgb(220, 223, 226)";
+
+const box = find(".j-add-object-box");
+
+/** Three steps: what the zone is, which controllers stand at its doors, and its hours. */
+export class ZoneEditor {
+  readonly #view = new EditorView();
+  readonly #details = new Form(box, {
+    "parent-object": anyText,
+    "object-name": filled,
+    "entity-rate": hourlyRate,
+    comment: (typed) => typed.trim(),
+    "color-object": rgbOf,
+  });
+  readonly #controllers = new ControllerChoice(find(".j-object-controllers", box));
+  readonly #timeZones = new TimeZoneFields(find(".j-object-time-zones", box));
+  readonly #steps: Steps;
+  /** What is saved, and under which id unless it's new. */
+  #opened?: { opening: Opening; id?: number; isPeriodInheritance: boolean };
+
+  constructor(private readonly zones: CardTree<Zone>) {
+    const { added } = LANG_FILE.objects;
+    this.#steps = new Steps(find("form", box), {
+      steps: [
+        { title: added.objectDetails, help: added.objectDetailsInfo, isDone: () => this.#areDetailsDone() },
+        { title: added.objectControllers, help: added.objectControllersInfo },
+        { title: added.objectTimeZones, help: added.objectTimeZonesInfo },
+      ],
+      onSave: (button) => this.#save(button),
+    });
+    render(Object.entries(swatches).map(swatch), find(".j-swatches", box));
+    this.#listen();
+  }
+
+  #listen(): void {
+    find(".j-add-object-btn").addEventListener("click", ({ currentTarget }) =>
+      this.#open({ parentId: 0 }, currentTarget as HTMLElement),
+    );
+    find(".j-back-to-objects-list").addEventListener("click", this.#view.close);
+    this.zones.onClick(".j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
+    this.zones.onClick(".j-btn-edit", ({ id }, button) => this.#open({ id }, button));
+    const parents = this.#details.field<HTMLSelectElement>("parent-object");
+    startParentList(parents);
+    parents.addEventListener("change", () => this.#offerInheritance());
+    this.#inheritance.addEventListener("change", () => this.#showTimeZones());
+    const rate = this.#details.field("entity-rate");
+    startMoneyField(rate);
+    rate.addEventListener("keyup", () => this.#warnOfRate());
+  }
+
+  /** Shows nothing before everything has come that the editor needs. */
+  async #open(wanted: { id?: number; parentId?: number }, button: HTMLElement): Promise<void> {
+    const opening = this.#view.open(button);
+    const [free, stored] = await whileBusy(button, () =>
+      Promise.all([
+        QueryAjax<FreeController[]>({ url: "object/controllers/free", method: "GET" }),
+        wanted.id ? QueryAjax<EditedZone>({ url: `object/${wanted.id}/params`, method: "GET" }) : undefined,
+      ]),
+    );
+    const zone = wanted.id ? stored?.ok && stored.reply.data : wanted;
+    if (free.ok && zone && opening.isOpen()) this.#show(zone, free.reply.data ?? [], opening);
+  }
+
+  #show(zone: Partial<EditedZone>, free: FreeController[], opening: Opening): void {
+    const { id, parentId, name, rate, comment, color, controllers = [], periods } = zone;
+    const { edit, added } = LANG_FILE.objects;
+    this.#opened = { opening, id, isPeriodInheritance: zone.isPeriodInheritance !== false };
+    find(".j-editor-title", box).textContent = id ? edit.title : added.title;
+    offerParents(this.#details.field<HTMLSelectElement>("parent-object"), this.zones.records, id);
+    this.#details.fill({
+      "parent-object": parentId ?? 0,
+      "object-name": name,
+      "entity-rate": rate == null ? "" : moneyText(rate),
+      comment,
+      "color-object": hexOf(color || NEW_ZONE_COLOUR),
+    });
+    this.#warnOfRate();
+    // Its swatch follows.
+    this.#details.field("color-object").dispatchEvent(new Event("change", { bubbles: true }));
+    this.#controllers.show(controllers, free);
+    this.#timeZones.show(periods);
+    this.#offerInheritance();
+    this.#view.show();
+    this.#steps.show(1);
+  }
+
+  get #inheritance(): HTMLInputElement {
+    return find("[name=is-period-inheritance]", box);
+  }
+
+  /** At the top of the tree there is nobody to inherit from. */
+  #offerInheritance(): void {
+    const hasParent = this.#details.field("parent-object").value !== "0";
+    find(".j-inheritance", box).hidden = !hasParent;
+    this.#inheritance.checked = hasParent && this.#opened?.isPeriodInheritance !== false;
+    this.#showTimeZones();
+  }
+
+  #showTimeZones(): void {
+    find(".j-object-time-zones", box).hidden = this.#inheritance.checked;
+  }
+
+  #warnOfRate(): void {
+    const field = this.#details.field("entity-rate");
+    if (isRateTooLarge(field.value)) markField(field, LANG_FILE.objects.added.objectRateTooLarge);
+  }
+
+  #areDetailsDone(): boolean {
+    if (this.#details.read()) return true;
+    if (!this.#details.field("object-name").value.trim()) ShowMessage("error", "EMPTY_INPUT");
+    else if (isRateTooLarge(this.#details.field("entity-rate").value))
+      ShowMessage("error", "ENTITY_RATE_TOO_LARGE");
+    return false;
+  }
+
+  #save(button: HTMLElement): void {
+    const details = this.#details.read();
+    if (!details || !this.#opened) return;
+    const { opening, id } = this.#opened;
+    void runCommand({
+      url: id ? `object/${id}` : "object",
+      method: id ? "PUT" : "POST",
+      data: {
+        info: {
+          name: details["object-name"],
+          rate: details["entity-rate"],
+          comment: details.comment,
+          color: details["color-object"],
+          parentId: details["parent-object"],
+          isPeriodInheritance: this.#inheritance.checked,
+        },
+        controllers: this.#controllers.read(),
+        timeZones: this.#timeZones.read(),
+      },
+      button,
+      opening,
+      refresh: () => this.zones.reload(),
+    });
+  }
+}
+
+function swatch([name, colour]: [string, string]) {
+  const { colors } = LANG_FILE.objects.added;
+  return html`<input
+    type="radio"
+    name="color"
+    value=${colour}
+    aria-label=${colors[name as keyof typeof colors]}
+    style="--colour: ${colour}"
+  />`;
+}

@@ -1,0 +1,54 @@
+import { html, render } from "lit-html";
+import type { EditedZone } from "../../../src/routes/mangment/objectsController.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { timeOfDay } from "../../runtime/time.ts";
+import { PeriodFields, WHOLE_WEEK } from "../../widgets/periodFields.ts";
+import { periodTable, weekdayNames } from "../../widgets/periodTable.ts";
+
+const numbers = [1, 2, 3, 4, 5, 6, 7];
+
+/** The seven periods in which a zone can be entered on schedule. */
+export class TimeZoneFields {
+  readonly #periods: Map<number, PeriodFields>;
+
+  constructor(box: HTMLElement) {
+    render(periodTable(numbers.map(rowTemplate)), box);
+    this.#periods = new Map(
+      numbers.map((number) => [number, new PeriodFields(find(`.j-period-${number}`, box))]),
+    );
+  }
+
+  /** A period that isn't stored holds the whole week. */
+  show(stored: EditedZone["periods"] = []): void {
+    for (const period of this.#periods.values()) period.show(WHOLE_WEEK);
+    for (const { number, days, from, to, active } of stored)
+      this.#periods.get(Number(number))?.show({
+        days: days ?? 0,
+        from: timeOfDay(from ?? ""),
+        to: timeOfDay(to ?? ""),
+        active: Boolean(active),
+      });
+  }
+
+  read() {
+    return Array.from(this.#periods, ([number, fields]) => ({ number, ...fields.read() }));
+  }
+}
+
+function rowTemplate(number: number) {
+  const { activate, week } = LANG_FILE;
+  const box = (name: string, label: string) => html`
+    <td><input class="form-check-input" type="checkbox" name=${name} aria-label="${number}: ${label}" /></td>
+  `;
+  const time = (name: string, label: string) => html`
+    <td><input class="form-control" name="${name}-${number}" aria-label="${number}: ${label}" autocomplete="off" /></td>
+  `;
+  return html`
+    <tr class="j-period-${number}">
+      <th scope="row">${number}</th>
+      ${box("active", activate)} ${weekdayNames().map((day, place) => box(`day-${place + 1}`, day))}
+      ${time("from", week.from)} ${time("to", week.to)}
+    </tr>
+  `;
+}

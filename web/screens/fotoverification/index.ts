@@ -1,0 +1,16 @@
+import "./index.css";
+import { startFilter } from "./filterDialog.ts";
+import { DrawEvent, GetOldEvents, startOver } from "./passages.ts";
+import { WSCLientClass } from "./socket.ts";
+
+const client = new WSCLientClass();
+
+document.addEventListener("lang-ready", async () => {
+  DrawEvent();
+  startFilter(() => {
+    client.sendUpdateFilter();
+    startOver();
+  });
+  await GetOldEvents();
+  void client.start();
+});

@@ -1,0 +1,101 @@
+import type { ScreenConnection } from "../../../src/routes/fotoVerificationController.ts";
+import { markBack, markLost, pause } from "../../runtime/connection.ts";
+import { ShowMessage } from "../../runtime/messages.ts";
+import { type Outcome, QueryAjax } from "../../runtime/requests.ts";
+import { filter } from "./filter.ts";
+import { DrawEvent, startOver } from "./passages.ts";
+
+const SOCKET = "socket";
+const LEAST_PAUSE_MS = 2000;
+const CONNECTING_MS = 10_000;
+const SIGN_OF_LIFE_MS = 30_000;
+
+/** What there is to tell of a lost connection: the code of a message. */
+type Loss = [type: "success" | "error", code: string];
+
+/** The connection over which the server tells who passes. Whatever happens to it, it's opened again. */
+export class WSCLientClass {
+  #socket?: WebSocket;
+  #isTold = false;
+  /** Gives the socket up for a new one. */
+  #renew?: () => void;
+
+  /** Ends only when the role of the user may not see who passes. */
+  async start(): Promise<void> {
+    setInterval(() => this.sendUpdateFilter(), SIGN_OF_LIFE_MS);
+    // A browser may take a dead socket for an open one for hours.
+    document.addEventListener("connection-back", () => this.#renew?.());
+    for (let isAgain = false; ; isAgain = true) {
+      const { ok, reply } = await this.getConnectionProps();
+      if (reply?.code === 403) {
+        markLost(SOCKET);
+        ShowMessage("error", reply.messageCode, "error", { isUrgent: true });
+        return;
+      }
+      const { port = null, reconnectTimeMs = 0 } = reply?.data ?? {};
+      const refusal: Loss = ["error", (!ok && reply?.message) || "Invalid connsection props"];
+      const loss = port ? await this.#listen(port, isAgain) : refusal;
+      if (!loss) continue;
+      this.#tell(loss);
+      await pause(Math.max(Number(reconnectTimeMs) || 0, LEAST_PAUSE_MS));
+    }
+  }
+
+  getConnectionProps(): Promise<Outcome<ScreenConnection>> {
+    return QueryAjax({ url: "fotoverification/connection", method: "GET", isPoll: true });
+  }
+
+  sendStart(): void {
+    this.#send("start");
+  }
+
+  sendUpdateFilter(): void {
+    this.#send("upd_filter");
+  }
+
+  messageHandler(text: string): void {
+    try {
+      DrawEvent(JSON.parse(text));
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+    }
+  }
+
+  #send(cmd: string): void {
+    if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify({ cmd, data: filter }));
+  }
+
+  /** Shows who passes until the socket is lost, or given up. */
+  async #listen(port: number, isAgain: boolean): Promise<Loss | undefined> {
+    const scheme = location.protocol === "https:" ? "wss" : "ws";
+    const socket = new WebSocket(`${scheme}://${location.hostname}:${port}/fotoverification`);
+    this.#socket = socket;
+    const connecting = setTimeout(() => socket.close(), CONNECTING_MS);
+    const loss = await new Promise<Loss | undefined>((resolve) => {
+      this.#renew = () => resolve(undefined);
+      socket.onopen = () => {
+        clearTimeout(connecting);
+        markBack(SOCKET);
+        this.#isTold = false;
+        this.sendStart();
+        if (isAgain) startOver();
+      };
+      socket.onmessage = ({ data }) => this.messageHandler(data);
+      socket.onclose = ({ wasClean, reason, code }) =>
+        resolve(
+          wasClean ? ["success", "Connection closed"] : ["error", `Disconnection${reason} Code: ${code}`],
+        );
+    });
+    clearTimeout(connecting);
+    socket.onopen = socket.onmessage = socket.onclose = null;
+    socket.close();
+    return loss;
+  }
+
+  /** A loss is told once, not with every attempt to mend it. */
+  #tell([type, code]: Loss): void {
+    markLost(SOCKET);
+    if (!this.#isTold) ShowMessage(type, code, type === "success" ? "ok" : "error");
+    this.#isTold = true;
+  }
+}
