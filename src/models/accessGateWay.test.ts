@@ -80,6 +80,21 @@ onBothEngines((database) => {
     expect(await Event.getEventByWorker(0, 9, [2])).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
   });
 
+  test("a whole period can be read while it is written down, and its zones can be counted", async () => {
+    await push(...Array.from({ length: 2100 }, (_, time) => ({ time, entityId: 1 + (time % 2) })));
+    await push({ time: 5, displayFlag: false, type: EVENT_KEY_FOUND_DOOR_UNLOCKED, direction: outside });
+    const times: (number | null)[] = [];
+    for await (const { time } of Event.journal({ fromDate: 10, toDate: 2099 })) times.push(time);
+    expect(times).toEqual(Array.from({ length: 2090 }, (_, index) => 2099 - index));
+    const counted = dataOf(await Event.countByZone(5, 9, [EVENT_ENTER_SUCCESS]));
+    expect(counted.map(({ entityId, quantity }) => [entityId, quantity]).sort()).toEqual([
+      ...[
+        [1, 2],
+        [2, 3],
+      ],
+    ]);
+  });
+
   test("the journal names both zones of a passage, from its two records", async () => {
     const pair = { passPointId: 1, time: 1000 };
     await push(

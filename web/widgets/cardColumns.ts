@@ -4,8 +4,8 @@ import { trunc } from "../runtime/text.ts";
 import { instantText } from "../runtime/time.ts";
 import { drowIdentifierCart } from "./cardDisplay.ts";
 import { isIdentifierExpired } from "./cardNumbers.ts";
-import { stateTint } from "./cells.ts";
 import { personPhoto } from "./person.ts";
+import { stateTint } from "./states.ts";
 import type { Column } from "./table.ts";
 
 const OWNER_NAME_LENGTH = 60;

@@ -3,9 +3,9 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { trunc } from "../runtime/text.ts";
 import { Picker } from "./picker.ts";
+import { REMOVED } from "./states.ts";
 
 const NOBODY = "0";
-const REMOVED = 2;
 const NAME_LENGTH = 60;
 
 /** Who has a card: whoever had it when it was loaded, until the user chooses another one. */

@@ -11,13 +11,6 @@ export function nameWithHelp(name: string, desc: string | null | undefined, long
   return html`${trunc(name)} ${helpMark(desc && trunc(desc, longest))}`;
 }
 
-const stateTints = ["tr-danger", "tr-success", "tr-offline"];
-
-/** The row of a person or a card: switched off, switched on or removed. */
-export function stateTint(state: number | null): string {
-  return stateTints[state ?? -1] ?? "";
-}
-
 export function activeSwitch(label: string, state: string | null | undefined, isOff = false) {
   return html`<label class="form-switch">
     <input

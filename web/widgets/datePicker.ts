@@ -29,9 +29,19 @@ const common: flatpickr.Options.Options = {
   disableMobile: true,
 };
 
-/** Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. */
-const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) =>
+/**
+ * Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. As a popover it isn't
+ * cut off where a dialog ends.
+ */
+const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) => {
+  calendarContainer.popover = "manual";
+  calendarContainer.showPopover();
   set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
+};
+
+const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
+  calendarContainer.popover = null;
+};
 
 /** Makes a picker that takes what was typed at Enter, too, and leaves the key to the form. The library's own drops it. */
 function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options): Instance {
@@ -84,7 +94,7 @@ export class DateTimePicker {
         },
       ],
       onValueUpdate: keepTyped,
-      onClose: [() => accept(), keepTyped],
+      onClose: [hide, () => accept(), keepTyped],
     });
   }
 
@@ -135,10 +145,13 @@ export class TimePicker {
       parseDate: (text) => readTime(isMargin ? `0:${text}` : text) ?? new Date(Number.NaN),
       errorHandler: () => {},
       onOpen: placeAbove,
-      onClose: ([chosen]) => {
-        if (chosen) this.#last = this.timeOfDay;
-        else this.timeOfDay = this.#last;
-      },
+      onClose: [
+        hide,
+        ([chosen]) => {
+          if (chosen) this.#last = this.timeOfDay;
+          else this.timeOfDay = this.#last;
+        },
+      ],
     });
     this.#picker.calendarContainer.classList.toggle("is-margin", isMargin);
     this.#last = this.timeOfDay;

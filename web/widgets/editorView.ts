@@ -1,4 +1,3 @@
-import "./editorView.css";
 import type { Opening } from "../runtime/dialogs.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 

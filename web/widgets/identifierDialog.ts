@@ -176,14 +176,6 @@ function fields(hasOwner: boolean) {
   return html`
     <div class="form-rows">
       ${cardNumberTemplate()}
-      ${
-        hasOwner
-          ? html`<div>
-              <label class="form-label" for="select-employees">${owner}</label>
-              <select id="select-employees" name="select-employees"></select>
-            </div>`
-          : nothing
-      }
       <label>
         <span class="form-label">${modeType.title}</span>
         <select class="form-select" name="mode-type">
@@ -192,6 +184,14 @@ function fields(hasOwner: boolean) {
           <option value="3">${modeType.blocking}</option>
         </select>
       </label>
+      ${
+        hasOwner
+          ? html`<div>
+              <label class="form-label" for="select-employees">${owner}</label>
+              <select id="select-employees" name="select-employees"></select>
+            </div>`
+          : nothing
+      }
       <div class="field-pair">${date("valid-from", validFrom)} ${date("valid-to", validTo)}</div>
       <div class="field-pair">${box("active-card", enabled)} ${box("is-guest", isGuest)}</div>
     </div>

@@ -62,6 +62,10 @@ export class Picker {
       onItemAdd(this: TomSelect) {
         this.setTextboxValue("");
       },
+      // Enter right after the field was reached leaves the choice as it is.
+      onDropdownOpen(this: TomSelect) {
+        if (isSingle) this.setActiveOption(this.getOption(String(this.getValue())));
+      },
       onChange: () => {
         SelectizeDefaultVal(this);
         onChange?.(this.value);

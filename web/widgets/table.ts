@@ -133,6 +133,11 @@ export class PagedTable<Row> {
     return this.#show(resetPage ? { start: 0 } : {});
   }
 
+  /** Goes back to the first page. */
+  restart(): Promise<boolean> {
+    return this.#show({ start: 0 });
+  }
+
   /** Asks for the shown page again, without a sign of it. True once the answer is drawn. */
   async reload({ url = this.#url, isPoll = false } = {}): Promise<boolean> {
     this.#url = url;

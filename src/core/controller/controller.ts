@@ -233,14 +233,19 @@ export class Controller {
 
   /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
   setRepairState(errorKey: string, detail: string): void {
+    this.leaveAlone(REPAIR_TIME_MS);
+    this.reportOnce("WAIT_REPAIR", errorKey, detail);
+  }
+
+  /** For so many milliseconds it can't answer, or had better not be asked. */
+  leaveAlone(ms: number): void {
     this.status = ControllerConnSt.WAIT_REPAIR;
     this.fireOnPending = true;
     const timer = setTimeout(() => {
       this.timers.delete(timer);
       this.endRepair();
-    }, REPAIR_TIME_MS);
+    }, ms);
     this.timers.add(timer);
-    this.reportOnce("WAIT_REPAIR", errorKey, detail);
   }
 
   /** From now on it is polled again. */

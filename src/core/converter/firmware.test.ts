@@ -136,3 +136,13 @@ test("a fire ends an update that hasn't reached the loader yet, and comes first 
   await waitUntil(() => expect([2, 3, 4, 5].every(isEvacuated)).toBe(true), 5000);
   expect(site.firmware.version).toBe("3.0.76");
 }, 60_000);
+
+test("a fire that begins while a controller is half written waits for it, and then reaches its door too", async () => {
+  await drive();
+  const updating = loadController(4682);
+  await waitUntil(() => expect(firmwareGlobal.result?.percent).toBeGreaterThan(0));
+  converter.setInternalMode("FIRE");
+  expect(await updating).toMatchObject({ status: "OK" });
+  await waitUntil(() => expect([2, 3, 4, 5].every(isEvacuated)).toBe(true), 8000);
+  expect(site.controller(4682).firmware.version).toBe("3.8");
+}, 60_000);

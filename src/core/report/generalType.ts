@@ -3,6 +3,9 @@
 export const DEFAULT_OFFSET = 0;
 export const DEFAULT_LIMIT = 10;
 
+/** The rows of one reply, which is made into text in one go. */
+export const LONGEST_PAGE = 1000;
+
 export const REPORT_TYPE = { TIMESHEET: "timesheet", MOVEMENT: "movement", TRAFFIC: "traffic" } as const;
 
 /** How a timesheet prices the time worked. */

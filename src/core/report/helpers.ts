@@ -1,4 +1,5 @@
 import { groupBy } from "../../utils/groupBy.ts";
+import { LONGEST_PAGE } from "./generalType.ts";
 
 /*
  * Reports reckon in door times: the wall clock at the doors, written as if it were UTC. A day is named by its key, the
@@ -35,6 +36,11 @@ export function millisecondsToTime(duration: number): { hours: number; minutes: 
     minutes: Math.floor(seconds / 60) % 60,
     seconds: seconds % 60,
   };
+}
+
+/** What can be read of a page that was asked for. */
+export function possiblePage(offset: number, limit: number): { offset: number; limit: number } {
+  return { offset: Math.max(offset, 0), limit: Math.min(Math.max(limit, 0), LONGEST_PAGE) };
 }
 
 /** Keeps the first of equal values in a filter. */

@@ -5,6 +5,7 @@ import { ModuleLog } from "../moduleLog.ts";
 import { EventType } from "../vantel_event_info.ts";
 import type { Period } from "./calendar.ts";
 import { DEFAULT_LIMIT, DEFAULT_OFFSET, DIRECTION } from "./generalType.ts";
+import { possiblePage } from "./helpers.ts";
 
 export interface TrafficParams extends Period {
   /** "all" for all zones at once. */
@@ -73,6 +74,6 @@ function pageOf(
   { offset = DEFAULT_OFFSET, limit = DEFAULT_LIMIT }: Pick<TrafficParams, "offset" | "limit">,
 ): ZoneTraffic[] {
   if (offset === "all" || limit >= zones.length) return zones;
-  const start = Math.max(offset, 0);
-  return zones.slice(start, start + Math.max(limit, 0));
+  const page = possiblePage(offset, limit);
+  return zones.slice(page.offset, page.offset + page.limit);
 }

@@ -1,9 +1,10 @@
 import type { Request } from "express";
-import { REPORT_TYPE } from "../../core/report/generalType.ts";
+import { LONGEST_PAGE, REPORT_TYPE } from "../../core/report/generalType.ts";
+import { possiblePage } from "../../core/report/helpers.ts";
 import { attempt, isOk, ok } from "../../utils/response.ts";
 import { accessColumns } from "../controllerEvents.ts";
 import { orElse, recordOf, whole } from "../frame/fields.ts";
-import { cookieOf, PAGE_LIMIT, strictTableRequest } from "../frame/read.ts";
+import { cookieOf, strictTableRequest } from "../frame/read.ts";
 import { route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 import { refusal, reportAnswer, resultAnswer, workbookAnswer } from "./answers.ts";
@@ -34,7 +35,7 @@ router.get(
     const { order } = table.data;
     const prms = {
       ...{ ...recordOf(params, period, refused), ...recordOf(query, filter, refused) },
-      ...{ offset: Math.max(start, 0), limit: Math.min(Math.max(length, 0), PAGE_LIMIT) },
+      ...possiblePage(start, length),
       order: order.length > 0 ? order : undefined,
     };
     return reportAnswer({ type: REPORT_TYPE.MOVEMENT, prms }, keys);
@@ -52,7 +53,7 @@ router.get(
   }),
 );
 
-const page = { start: whole, length: orElse(whole, PAGE_LIMIT) };
+const page = { start: whole, length: orElse(whole, LONGEST_PAGE) };
 
 const filter = {
   departmentId: orElse(whole, undefined),

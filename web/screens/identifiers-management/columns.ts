@@ -3,9 +3,8 @@ import type { ListedCard } from "../../../src/routes/mangment/identifiersControl
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
 import { cardColumns } from "../../widgets/cardColumns.ts";
 import { activeSwitch, iconButton } from "../../widgets/cells.ts";
+import { REMOVED } from "../../widgets/states.ts";
 import type { Column } from "../../widgets/table.ts";
-
-const REMOVED = 2;
 
 export function identifierColumns(): Column<ListedCard>[] {
   const { identifiersManagement, identifierModal } = LANG_FILE;

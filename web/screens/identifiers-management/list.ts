@@ -4,56 +4,36 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { cardRow } from "../../widgets/cardColumns.ts";
 import { getIdentifierNumberAllFormat } from "../../widgets/cardNumbers.ts";
+import { filteredTable } from "../../widgets/filteredTable.ts";
 import { DeleteCard, IdentifierDialog } from "../../widgets/identifierDialog.ts";
-import { drawListFilter } from "../../widgets/listFilter.ts";
 import { openRestoration } from "../../widgets/restoration.ts";
-import { PagedTable } from "../../widgets/table.ts";
+import type { PagedTable } from "../../widgets/table.ts";
 import { identifierColumns } from "./columns.ts";
 import { openFinalRemoval } from "./removal.ts";
-
-const box = find(".j-identifiers-list");
-
-const urlOf = (filter: string) => `identifiers/filter/${filter}`;
 
 /** The cards of the site, at first those that somebody has, with all that can be done to them. */
 export function GetIdentifiers(): PagedTable<ListedCard> {
   const { filter } = LANG_FILE.identifiersManagement;
-  let url = urlOf("identifiers-with-owner");
-  const refreshButton = find(".j-refresh", box);
-  const cards = new PagedTable<ListedCard>(find(".j-table", box), {
-    url,
-    id: "identifiers-table",
-    columns: identifierColumns(),
-    key: ({ id }) => id,
-    row: cardRow,
-    refreshButton,
-  });
+  const choices = {
+    "identifiers-with-owner": filter.withOwner,
+    "identifiers-without-owner": filter.withoutOwner,
+    "identifiers-active": filter.active,
+    "identifiers-not-active": filter.notActive,
+    guests: filter.guests,
+    "identifiers-removed": filter.removed,
+    all: filter.all,
+  };
+  const cards = filteredTable<ListedCard>(
+    "identifiers/filter",
+    { title: filter.title, name: "filter-identifiers", choices },
+    { id: "identifiers-table", columns: identifierColumns(), key: ({ id }) => id, row: cardRow },
+  );
   const refresh = () => cards.reload();
-  const openFirstPage = () => cards.open(url, true);
-  drawListFilter(find(".j-filter-identifiers"), {
-    title: filter.title,
-    name: "filter-identifiers",
-    choices: {
-      "identifiers-with-owner": filter.withOwner,
-      "identifiers-without-owner": filter.withoutOwner,
-      "identifiers-active": filter.active,
-      "identifiers-not-active": filter.notActive,
-      guests: filter.guests,
-      "identifiers-removed": filter.removed,
-      all: filter.all,
-    },
-    onChange: (value) => {
-      url = urlOf(value);
-      void openFirstPage();
-    },
-  });
-
   const dialog = new IdentifierDialog({ hasOwner: true });
-  find(".j-add-card", box).addEventListener("click", () => dialog.add(refresh));
-  refreshButton.addEventListener("click", refresh);
+  find(".j-add-card").addEventListener("click", () => dialog.add(refresh));
   cards.onClick("j-btn-edit", ({ id }, button) => dialog.edit(id, button, refresh));
   cards.onClick("j-btn-del", ({ id }, button) => DeleteCard(id, button, refresh));
-  cards.onClick("j-btn-restore", (card) => restore(card, openFirstPage));
+  cards.onClick("j-btn-restore", (card) => restore(card, () => cards.restart()));
   cards.onClick("j-btn-full-delete", (card) => openFinalRemoval(card, refresh));
   cards.onClick("j-switch-state", (card, toggle: HTMLInputElement) =>
     EditActiveIdentifier(cards, card, toggle),

@@ -48,7 +48,10 @@ export function updateControllerFirmware(
     await firmwareUpdateControllerK480Vantel(client, serial, dataArea, fileName, (percent) =>
       update.progress(percent),
     );
-    if (!(await update.restart(DEF_FIRMWARE_CTRL_RESTART_MS))) return undefined;
+    if (!(await update.restart(DEF_FIRMWARE_CTRL_RESTART_MS))) {
+      controller.leaveAlone(DEF_FIRMWARE_CTRL_RESTART_MS);
+      return undefined;
+    }
     const passport = await getControllerInfoOrign(
       { header: HEADER_BYTE, line: client },
       controller.props.idOnBus,

@@ -1,6 +1,7 @@
 import { failure } from "../../../utils/response.ts";
 import { isReportable, LONGEST_REPORT_IN_DAYS, type Period } from "../calendar.ts";
 import { DEFAULT_LIMIT, DEFAULT_OFFSET, RATE_TYPE } from "../generalType.ts";
+import { possiblePage } from "../helpers.ts";
 
 /** What a timesheet can't do without. */
 interface Scope extends Period {
@@ -38,9 +39,6 @@ export interface TimesheetRequest extends Scope, Choices {
   rateFlag: number;
 }
 
-/** The people of one reply, which is made into text in one go. */
-const LONGEST_PAGE = 1000;
-
 /** It throws its refusal. */
 export function checkedRequest(params: TimesheetParams): TimesheetRequest {
   const { fromDate, toDate, sDepartmentId, workZoneFlag, ...optional } = params;
@@ -59,10 +57,6 @@ export function checkedRequest(params: TimesheetParams): TimesheetRequest {
     rateFlag: RATE_TYPE.DISACTIVE,
     ...choices,
     ...{ fromDate, toDate, sDepartmentId, workZoneFlag, calendar },
-    page: offset === "all" ? undefined : pageOf(offset, limit),
+    page: offset === "all" ? undefined : possiblePage(offset, limit),
   };
-}
-
-function pageOf(offset: number, limit: number): { offset: number; limit: number } {
-  return { offset: Math.max(offset, 0), limit: Math.min(Math.max(limit, 0), LONGEST_PAGE) };
 }

@@ -1,0 +1,249 @@
+import type { Page, Request } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { Pages, root } from "../support/pages.ts";
+import { newPerson, send } from "../support/places.ts";
+
+/* The cards of the site, and those that are lent to guests. */
+
+const CARDS = "/identifiers-management.html";
+const GUESTS = "/guests-management.html";
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  await open(CARDS);
+  for (const fullName of ["Anna Berg", "Bertram <b>Carl</b>"])
+    await send(page, "POST", "/worker", newPerson(fullName));
+  for (const place of [1, 2, 3, 4, 5, 6])
+    await addCard(place, { employeeId: place % 3, validTo: place === 1 ? 1 : null, active: place % 2 === 1 });
+  await addCard(7, { isGuest: true, active: true });
+  await addCard(8, {
+    isGuest: true,
+    active: true,
+    employeeId: 2,
+    validFrom: 1_750_000_000_000,
+    validTo: 32_503_680_000_000,
+  });
+  await page.context().close();
+  return () => pages.stop();
+}, 120_000);
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const open = async (path: string, replies = {}) => {
+  page = await pages.open(path, { login: root, replies });
+};
+
+/** Its EM-Marine number is that of the first card and as many more as its place says. */
+const addCard = (place: number, terms = {}) =>
+  send<{ id: number }>(page, "POST", "/identifier", {
+    number: (0x1a2e39 + place).toString(16),
+    identifierTypeId: 1,
+    modeType: 5,
+    isGuest: false,
+    ...terms,
+  });
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const field = (label: string) => page.locator("dialog[open]").getByLabel(label, { exact: true });
+const row = (number: string) => page.locator("tbody tr", { hasText: number });
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
+
+test("the lists and their dialogs look right", async () => {
+  const visit = { login: root };
+  const click =
+    (...names: string[]) =>
+    async (page: Page) => {
+      for (const name of names) await page.getByRole("button", { name, exact: true }).first().click();
+    };
+  await pages.shoot("cards", CARDS, visit);
+  await pages.shoot("card-dialog", CARDS, visit, click("Change"));
+  await pages.shoot("card-history", CARDS, visit, async (page) => {
+    await click("View the history of events")(page);
+    await page.getByRole("button", { name: "Back" }).waitFor();
+  });
+  await pages.shoot("guest-cards", GUESTS, visit);
+  await pages.shoot("guest-card-dialog", GUESTS, visit, click("Add a guest card", "Add"));
+  await pages.shoot("guest-card-to-employee", GUESTS, visit, click("Issue a guest card to an employee"));
+  await pages.shoot("guest-card-to-guest", GUESTS, visit, async (page) => {
+    await click("Give a guest card to the guest")(page);
+    await page.locator('[value="adding-guest"]').check();
+  });
+  await pages.shoot("guest-card-terms", GUESTS, visit, click("Change these card data"));
+  await pages.shoot("guest-card-return", GUESTS, visit, click("Take a guest card"));
+  expect(pages.faults).toEqual([]);
+}, 240_000);
+
+describe("the cards", () => {
+  test("are added by their whole numbers only", async () => {
+    await open(CARDS);
+    const added: unknown[] = [];
+    page.on("request", (request) => {
+      if (request.method() === "POST") added.push(request.postDataJSON());
+    });
+    await button("Add the card").focus();
+    await page.keyboard.press("Enter");
+    const number = field("Card number");
+    await page.locator("[name=number]:focus").waitFor();
+    for (const typed of ["0001715770 026,11834", "999,99999", "000,00000", ""]) {
+      await number.fill(typed);
+      await page.keyboard.press("Enter");
+      await page.locator("dialog .field-problem").waitFor();
+      expect(await number.inputValue()).toBe(typed);
+    }
+    expect(added).toEqual([]);
+    await number.fill("026,11900");
+    await page.keyboard.press("Enter");
+    await toast("The identifier has been successfully added");
+    expect(added).toMatchObject([{ number: "1A2E7C", identifierTypeId: 1, validTo: null, employeeId: "0" }]);
+    expect(await page.locator(":focus").textContent()).toContain("Add the card");
+  });
+
+  test("keep what nobody has changed", async () => {
+    await open(CARDS, { "GET /employees/all/short": { code: 200, data: [] } });
+    const terms = { employeeId: 1, modeType: 2, validFrom: 1_750_000_000_123 };
+    const { id } = await addCard(300, { ...terms, active: true });
+    await button("Update").click();
+    await row("026,12133").getByRole("button", { name: "Change" }).click();
+    await field("Valid to").fill("31/12/2999 10:00");
+    const [request] = await Promise.all([
+      page.waitForRequest(`**/identifier/${id}`),
+      page.locator("dialog").getByRole("button", { name: "Change" }).click(),
+    ]);
+    expect(request.postDataJSON()).toMatchObject(terms);
+    await toast("The identifier has been updated successfully");
+  });
+
+  test("of two that are asked for only the second one opens", async () => {
+    let answerFirst = () => {};
+    const late = new Promise<void>((resolve) => {
+      answerFirst = resolve;
+    });
+    await open(CARDS, {
+      "GET /identifier/1": async (request: Request) => {
+        await late;
+        return (await page.request.get(request.url())).json();
+      },
+    });
+    await row("026,11834").getByRole("button", { name: "Change" }).click();
+    await row("026,11835").getByRole("button", { name: "Change" }).click();
+    await field("Card number").waitFor();
+    const answer = page.waitForResponse("**/identifier/1?*");
+    answerFirst();
+    await (await answer).finished();
+    expect(await field("Card number").inputValue()).toBe("026,11835");
+  });
+
+  test("go one by one, also under a double click, come back with a reason, and go for good", async () => {
+    await open(CARDS);
+    const bins = page.getByRole("button", { name: "Delete" });
+    const before = await bins.count();
+    await bins.first().dblclick();
+    await toast("The identifier is successfully deleted");
+    await expect.poll(() => bins.count()).toBe(before - 1);
+
+    await page.getByLabel("Removed cards").check();
+    await button("Restore the card").click();
+    const reason = field("The reason for the restoration of the card");
+    await reason.fill("    x    ");
+    expect(await button("Restore").isDisabled()).toBe(true);
+    await reason.fill("A mistake");
+    await page.keyboard.press("Enter");
+    await toast("The card is restored successfully");
+
+    await page.getByLabel("Inactive cards").check();
+    await row("026,11834").getByRole("button", { name: "Delete" }).click();
+    await page.getByLabel("Removed cards").check();
+    await page.locator(".j-btn-full-delete").click();
+    await page.locator(".j-input-number").fill("0001715770");
+    expect(await page.locator("dialog[open]").getByRole("button", { name: "Delete" }).isDisabled()).toBe(
+      true,
+    );
+    await page.locator(".j-input-number").fill("026,11834");
+    await page.keyboard.press("Enter");
+    await page.getByRole("heading", { name: "The card is successfully removed: 026,11834" }).waitFor();
+  });
+
+  test("come from a reader on the desk, which is opened once", async () => {
+    await open(CARDS);
+    await page.addInitScript(FAKE_READER);
+    await page.reload();
+    await button("Add the card").click();
+    const connected = page.getByRole("button", { name: "Connected R-8 USB No. 4682" });
+    await connected.waitFor();
+    await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
+    await expect.poll(() => field("Card number").inputValue()).toBe("090,12345");
+    await page.locator("[name=card-type]").selectOption("DECIMAL");
+    await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
+    await expect.poll(() => field("Card number").inputValue()).toBe("0005910585");
+    await page.keyboard.press("Escape");
+    await button("Add the card").click();
+    expect(await page.evaluate("openings")).toBe(1);
+    await connected.click();
+    await expect.poll(() => page.evaluate("openings")).toBe(2);
+  });
+});
+
+/** A serial port with a reader that answers the hello with its banner. */
+const FAKE_READER = `
+  let lines;
+  globalThis.openings = 0;
+  globalThis.sendLine = (text) => lines.enqueue(new TextEncoder().encode(text + "\\r\\n"));
+  const port = {
+    async open({ baudRate }) {
+      if (this.readable || baudRate !== 9600) throw new Error("The port is open");
+      openings++;
+      this.readable = new ReadableStream({ start: (controller) => { lines = controller; } });
+      this.writable = new WritableStream({
+        write: (bytes) => { if (String(bytes) === "105,19,16") sendLine("R-8 USB ADAPTER S/N:4682 "); },
+      });
+    },
+    async close() { this.readable = undefined; },
+  };
+  Object.defineProperty(navigator, "serial", {
+    value: { getPorts: async () => [port], requestPort: async () => port },
+  });
+`;
+
+test("a guest card is lent, prolonged and taken back, and its history tells so", async () => {
+  await open(GUESTS);
+  await button("Add a guest card").click();
+  await field("Card number").fill("100,00001");
+  await page.keyboard.press("Enter");
+  const card = row("100,00001");
+  await card.getByRole("button", { name: "Give a guest card to the guest" }).click();
+  await field("Add").check();
+  const issue = button("Issue the card");
+  await field("Full name").fill("   ");
+  expect(await issue.isDisabled()).toBe(true);
+  await field("Full name").fill("  Greta   Gast ");
+  await field("Valid to").fill("31/12/2998 18:00");
+  await issue.click();
+  await toast("Card successfully assigned to guest");
+  await row("Greta Gast").getByRole("button", { name: "Change these card data" }).click();
+  await field("Valid to").fill("31/12/2999 18:00");
+  await button("Change data").click();
+  await toast("The guest card is updated");
+  await row("31/12/2999").getByRole("button", { name: "Take a guest card" }).click();
+  await button("Confirm the return of the card").click();
+  await toast("Return of the guest card");
+  await card.getByText("Inactive").waitFor();
+
+  await page.goto(CARDS);
+  await page.getByLabel("Guest cards").check();
+  await card.getByRole("button", { name: "View the history of events" }).click();
+  await page.getByRole("heading", { name: "Card: 100,00001" }).waitFor();
+  const steps = await page.locator("tbody .cell-main").allTextContents();
+  expect(steps.reverse()).toEqual([
+    "Pass key added successfully",
+    "Pass key updated successfully",
+    "Card successfully assigned to guest",
+    "The guest card is updated",
+    "Return of the guest card",
+  ]);
+});

@@ -1,0 +1,122 @@
+import { html } from "lit-html";
+import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { Picker } from "../../widgets/picker.ts";
+import { createTreeArr, createTreeObject } from "../../widgets/trees.ts";
+import { PersonPicker } from "./personPicker.ts";
+import type { Holder } from "./terms.ts";
+
+const NO_DEPARTMENT = { id: 0, text: "-" };
+
+/** A guest who has been here before, or a new one who is entered on the spot. */
+export class Guest implements Holder {
+  readonly #known: PersonPicker;
+  readonly #department: Picker;
+
+  constructor(
+    private readonly box: HTMLElement,
+    onChange: () => void,
+  ) {
+    this.#known = new PersonPicker(find("#guest-list", box), "guestsActive", onChange);
+    this.#department = new Picker(find("#guest-department", box), {
+      options: [NO_DEPARTMENT],
+      all: String(NO_DEPARTMENT.id),
+      isSingle: true,
+    });
+    box.addEventListener("input", () => {
+      this.#showFields();
+      onChange();
+    });
+    this.#showFields();
+  }
+
+  get chosen(): object | undefined {
+    if (!this.#isNew) {
+      const known = this.#known.chosen;
+      return known && { argument: "select-guest", ...known };
+    }
+    const fullName = this.#text("full-name-guest");
+    return fullName
+      ? {
+          argument: "add-guest",
+          fullName,
+          documentNumber: this.#text("document-number"),
+          idDepartment: Number(this.#department.value[0]),
+        }
+      : undefined;
+  }
+
+  reset(): void {
+    find<HTMLInputElement>('[value="selecting-guest"]', this.box).checked = true;
+    for (const name of ["full-name-guest", "document-number"]) this.#field(name).value = "";
+    this.#known.reset();
+    this.#department.select([NO_DEPARTMENT.id]);
+    this.#showFields();
+  }
+
+  async load(): Promise<void> {
+    await Promise.all([this.#known.load(), this.#loadDepartments()]);
+  }
+
+  get #isNew(): boolean {
+    return find<HTMLInputElement>('[value="adding-guest"]', this.box).checked;
+  }
+
+  #showFields(): void {
+    find(".j-known-guest", this.box).hidden = this.#isNew;
+    find(".j-new-guest", this.box).hidden = !this.#isNew;
+  }
+
+  #text(name: string): string {
+    return this.#field(name)
+      .value.trim()
+      .replaceAll(/\s{2,}/g, " ");
+  }
+
+  #field(name: string): HTMLInputElement {
+    return find(`[name="${name}"]`, this.box);
+  }
+
+  async #loadDepartments(): Promise<void> {
+    const { ok, reply } = await QueryAjax<ListedDepartment[]>({ url: "departments/list", method: "GET" });
+    const departments = createTreeArr(0, 0, createTreeObject((ok && reply.data) || []));
+    const options = departments.map(({ id, breadcrumb }) => ({ id, text: breadcrumb.slice("->".length) }));
+    this.#department.setOptions([NO_DEPARTMENT, ...options]);
+  }
+}
+
+export function guestFields() {
+  const texts = LANG_FILE.guestsManagementPage.giveGuestIdentifierModal;
+  const mode = (value: string, text: string, isFirst = false) => html`
+    <label class="form-check form-check-inline">
+      <input class="form-check-input" type="radio" name="now-guest-modal" value=${value} ?checked=${isFirst} />
+      <span class="form-check-label">${text}</span>
+    </label>
+  `;
+  return html`
+    <div>
+      ${mode("selecting-guest", texts.buttonSelectingGuest, true)}
+      ${mode("adding-guest", texts.buttonAddingGuest)}
+    </div>
+    <div class="j-known-guest">
+      <label class="form-label required" for="guest-list">${texts.guestSelect}</label>
+      <select id="guest-list"></select>
+    </div>
+    <div class="form-rows j-new-guest">
+      <label>
+        <span class="form-label required">${texts.fullNameInput}</span>
+        <input class="form-control" name="full-name-guest" autocomplete="off" />
+      </label>
+      <label>
+        <span class="form-label">${texts.documentNumber}</span>
+        <input class="form-control" name="document-number" autocomplete="off" />
+      </label>
+      <div>
+        <label class="form-label" for="guest-department">${texts.departments}</label>
+        <select id="guest-department"></select>
+      </div>
+    </div>
+  `;
+}

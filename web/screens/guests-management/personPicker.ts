@@ -1,0 +1,38 @@
+import type { Person } from "../../../src/routes/mangment/workersController.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { personChoice } from "../../widgets/choices.ts";
+import { Picker } from "../../widgets/picker.ts";
+import type { Holder } from "./terms.ts";
+
+/** The lists of people, with the names under which one of them is sent. */
+const kinds = { guestsActive: "idGuest", employeesActive: "idEmployee" };
+
+const NOBODY = { id: 0, text: "-", picture: null };
+
+/** Lets the user choose one person, or nobody. */
+export class PersonPicker implements Holder {
+  readonly #picker: Picker;
+
+  constructor(
+    field: HTMLSelectElement,
+    private readonly kind: keyof typeof kinds,
+    onChange: () => void,
+  ) {
+    this.#picker = new Picker(field, { options: [NOBODY], all: String(NOBODY.id), isSingle: true, onChange });
+  }
+
+  get chosen(): object | undefined {
+    const id = Number(this.#picker.value[0]);
+    return id ? { [kinds[this.kind]]: id } : undefined;
+  }
+
+  reset(): void {
+    this.#picker.select([NOBODY.id]);
+  }
+
+  async load(): Promise<void> {
+    const url = `employees/${this.kind}/short/department/0`;
+    const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
+    this.#picker.setOptions([NOBODY, ...((ok && reply.data) || []).map(personChoice)]);
+  }
+}
