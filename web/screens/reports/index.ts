@@ -4,6 +4,7 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { choiceBar } from "../../widgets/choiceBar.ts";
 import type { WantedPage } from "../../widgets/pagination.ts";
+import { getChartByEntitysOneEmployee, initChartTypeForCreate } from "./charts.ts";
 import { InitDatetimepickerReports, lastMonthDate, lastWeekDate, todayDate, yesterdayDate } from "./dates.ts";
 import { downloadReport } from "./downloads.ts";
 import { openFilter, showOrHideDate } from "./layout.ts";
@@ -72,6 +73,13 @@ function connectControls(): void {
     const button = (target as Element).closest(".j-info-by-entitys");
     if (button) drawEmployeesReportsByEntitys(button);
   });
+  find(".j-chart-filter-box").addEventListener("change", getChartByEntitysOneEmployee);
+  for (const item of document.querySelectorAll<HTMLElement>(".chart-type-buttons [data-type]"))
+    item.addEventListener("click", () => {
+      // Closes the menu, and gives its button the focus back.
+      item.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+      void initChartTypeForCreate(item.dataset.type ?? "");
+    });
   document.addEventListener("page-changing", (event) => {
     void getReports((event as CustomEvent<WantedPage>).detail);
   });
