@@ -9,7 +9,15 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-const sources = ["src", "web", "package-lock.json", "tsconfig.json", "tsconfig.build.json", "vite.config.ts"];
+const sources = [
+  "src",
+  "web",
+  "desktop",
+  "package-lock.json",
+  "tsconfig.json",
+  "tsconfig.build.json",
+  "vite.config.ts",
+];
 
 export function run(command, ...args) {
   const { status, signal, error } = spawnSync(command, args, {
@@ -44,6 +52,7 @@ export function build() {
   rmSync(join(root, "build"), { recursive: true, force: true });
   run("npx", "tsc", "-p", "tsconfig.build.json");
   run("npx", "vite", "build", "--logLevel", "warn");
+  run("node", "desktop/build.mjs");
   writeFileSync(stamp, "");
 }
 
