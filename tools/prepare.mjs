@@ -41,8 +41,21 @@ export function install() {
 }
 
 /**
- * Compiles the server into build/ and the pages into public/, unless both are newer than their sources. Tests and
- * benchmarks that are run from here take that server.
+ * Fetches the runtime of the desktop program, unless it is there already. Its package installs without it, and brings
+ * this step.
+ */
+export function fetchRuntime() {
+  const step = join(root, "node_modules/electron/install.js");
+  const { status, stderr } = spawnSync(process.execPath, [step], { encoding: "utf8" });
+  if (status === 0) return;
+  const [reason] = stderr.match(/^.*Error.*$/m) ?? ["no reason is given"];
+  console.error(`The runtime of the desktop program can't be fetched (${reason}).`);
+  process.exit(1);
+}
+
+/**
+ * Compiles the server and the desktop program into build/ and the pages into public/, unless all are newer than their
+ * sources. Tests and benchmarks that are run from here take that server.
  */
 export function build() {
   process.env.BUILT_SERVER = join(root, "build/bin/www.js");
