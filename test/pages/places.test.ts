@@ -287,8 +287,9 @@ describe("looks right:", () => {
 
   test("the departments", async () => {
     await pages.shoot("departments", DEPARTMENTS, visit, async (page) => {
+      await page.getByRole("heading", { name: "Payroll" }).waitFor();
       await page.getByRole("button", { name: "Expand" }).click();
-      await page.getByText("Person 01").waitFor();
+      await page.getByText("Person 02").waitFor();
     });
   }, 120_000);
 

@@ -19,7 +19,7 @@ export function startSwatches(): void {
 
 /** "rgb(69, 170, 242)" as colour fields take it, which may stand so already. */
 export function hexOf(rgb: string): string {
-  if (rgb.startsWith("#")) return rgb;
+  if (/^#[\da-f]{6}$/i.test(rgb)) return rgb;
   return `#${(rgb.match(/\d+/g) ?? []).map((part) => Number(part).toString(16).padStart(2, "0")).join("")}`;
 }
 

@@ -74,7 +74,7 @@ const ranges: Record<string, (now: Date) => Period> = {
   day: (now) => ({ fromDate: new Date(now.getTime() - MILLISECONDS_IN_DAY) }),
   today: (now) => ({ fromDate: PeriodFilterZeroTimeDate(now), toDate: PeriodFilterEndTimeDate(now) }),
   yesterday: (now) => {
-    const yesterday = new Date(now.getTime() - MILLISECONDS_IN_DAY);
+    const yesterday = dayOf(now, -1);
     return { fromDate: PeriodFilterZeroTimeDate(yesterday), toDate: PeriodFilterEndTimeDate(yesterday) };
   },
   thisWeek: (now) => untilToday(PeriodFilterWeekStartDate(now), now),

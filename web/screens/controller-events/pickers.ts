@@ -3,8 +3,7 @@ import { readCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
-import { trunc } from "../../runtime/text.ts";
-import { EventsTypesForFilterGlobal } from "../../widgets/eventTypes.ts";
+import { eventTypeChoices, personChoice } from "../../widgets/choices.ts";
 import { Picker } from "../../widgets/picker.ts";
 
 export let persons: Picker;
@@ -17,21 +16,13 @@ export async function getEmployees(): Promise<void> {
     url: "employees/all/short/department/all",
     method: "GET",
   });
-  const everybody = ((ok && reply.data) || []).map(({ id, fullName, imgDist: picture }) => {
-    const fullText = fullName || "-";
-    return { id, text: trunc(fullText), fullText, picture };
-  });
-  persons.setOptions([all, ...everybody]);
+  persons.setOptions([all, ...((ok && reply.data) || []).map(personChoice)]);
   restore(persons, "selectedEmployees");
 }
 
 export function DarwEventsTypes(): void {
-  const options = EventsTypesForFilterGlobal.map(({ type, event, color }) => ({
-    id: type,
-    text: event,
-    colour: color,
-  }));
-  eventTypes = new Picker(find<HTMLSelectElement>(".j-events-types"), { options, all: "all" });
+  const field = find<HTMLSelectElement>(".j-events-types");
+  eventTypes = new Picker(field, { options: eventTypeChoices(), all: "all" });
   restore(eventTypes, "selectedEventsTypes");
 }
 

@@ -2,6 +2,7 @@ import { html } from "lit-html";
 import type { ZonesByParent } from "../../../src/routes/mangment/objectsController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { hexOf } from "../../runtime/swatches.ts";
 import { trunc } from "../../runtime/text.ts";
 import { CardTree } from "../../widgets/cardTree.ts";
 import { iconButton, nameWithHelp } from "../../widgets/cells.ts";
@@ -20,7 +21,8 @@ export function listZones(): CardTree<Zone> {
     record: "object",
     title: (zone) =>
       html`<span class="zone-colour"></span><span data-tip=${titleOf(zone)}>${titleOf(zone)}</span>`,
-    colour: ({ color }) => color,
+    // Whatever else stands in the text would become a style of the page.
+    colour: ({ color }) => color && hexOf(color),
     body: ({ controllers, isPeriodInheritance, periods = [] }) => html`
       <h4>${added.objectControllers}</h4>
       ${controllers.length ? controllersTable(controllers) : html`<p>${LANG_FILE.controllers.noControllerSelected}</p>`}

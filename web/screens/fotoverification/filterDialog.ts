@@ -6,6 +6,7 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
+import { personChoice } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import { onChangeOptions, TreePicker } from "../../widgets/treePicker.ts";
 import { createTreeObject, type TreeRecord } from "../../widgets/trees.ts";
@@ -66,11 +67,7 @@ function saveDirection({ target }: Event): void {
 }
 
 function DrawEmployees(people: Person[]): void {
-  const options = people.map(({ id, fullName, imgDist: picture }) => {
-    const fullText = fullName || "-";
-    return { id, text: trunc(fullText), fullText, picture };
-  });
-  drawList("employees", "#filter-employees", options);
+  drawList("employees", "#filter-employees", people.map(personChoice));
 }
 
 function DrawPassagePoints(points: PassPoint[]): void {

@@ -1,7 +1,7 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
-import { trunc } from "../../runtime/text.ts";
-import { type Choice, Picker } from "../../widgets/picker.ts";
+import { personChoice } from "../../widgets/choices.ts";
+import { Picker } from "../../widgets/picker.ts";
 import type { Holder } from "./terms.ts";
 
 /** The lists of people, with the names under which one of them is sent. */
@@ -33,11 +33,6 @@ export class PersonPicker implements Holder {
   async load(): Promise<void> {
     const url = `employees/${this.kind}/short/department/0`;
     const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
-    this.#picker.setOptions([NOBODY, ...((ok && reply.data) || []).map(choiceOf)]);
+    this.#picker.setOptions([NOBODY, ...((ok && reply.data) || []).map(personChoice)]);
   }
-}
-
-function choiceOf({ id, fullName, imgDist }: Person): Choice {
-  const name = fullName ?? "";
-  return { id, text: trunc(name), fullText: name, picture: imgDist };
 }
