@@ -37,6 +37,11 @@ export function doorClockText(doorTime: number): string {
   return clockIn("UTC").format(doorTime);
 }
 
+/** The date alone, such as "12/03/2025". */
+export function dateText(instant: number): string {
+  return formatter({ day: "2-digit", month: "2-digit", year: "numeric" }).format(instant);
+}
+
 /** What the site's clock shows at an instant, as far as this browser knows. */
 export function doorTimeOf(instant: number): number {
   return instant - new Date(instant).getTimezoneOffset() * MILLISECONDS_IN_MINUTE;
