@@ -176,9 +176,10 @@ onBothEngines((database) => {
   test("doors of one bus are written one after another, and a card taken away meanwhile never stays", async () => {
     await drive({}, {});
     zone = await cards(400);
-    push(4682, 4683);
     const written = (address: number) => site.controller(address).cards().length;
+    push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
+    push(4683);
     const gone = [zone[10], zone[390]].flatMap((card) => card ?? []);
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));
