@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
-import { Worker } from "node:worker_threads";
 import { startSite } from "../simulator/index.ts";
 import type { Models } from "../src/models/registry.ts";
+import { startThread } from "../src/utils/thread.ts";
 import { controllersOfBus, isEvacuated } from "./buses/controllers.ts";
 import { type Figure, median } from "./figure.ts";
 
@@ -186,9 +186,9 @@ async function measureEventLoop(models: Models): Promise<Figure> {
   const first = 10;
   const buses = 20;
   const count = 50;
-  const sites = new URL("./buses/worker.ts", import.meta.url).href;
-  const script = `import("tsx/esm/api").then(({ register }) => { register(); return import("${sites}"); });`;
-  const worker = new Worker(script, { eval: true, workerData: { first, buses, count } });
+  const worker = startThread(new URL("./buses/worker", import.meta.url), {
+    workerData: { first, buses, count },
+  });
   const [ports] = (await once(worker, "message")) as [number[]];
   const ids: number[] = [];
   for (const [bus, port] of ports.entries()) ids.push(await store(models, port, first + bus, count));

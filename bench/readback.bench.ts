@@ -72,6 +72,9 @@ async function readBack(count: number) {
   const found = await models.ControllerMemory.table.count({ controllerId: controller.props.id });
   if (found !== count) throw new Error(`${found} cards were found`);
   await converter.dispose();
+  // What the opened doors have written is still on its way into the tables.
+  for (const { journal } of converter.controllersManager.listMap.values()) await journal.store.work;
+  await converter.services.accessGate.stop();
   await site.stop();
   await models.connection.close();
   rmSync(folder, { recursive: true, force: true });

@@ -1,9 +1,9 @@
 import { mkdirSync } from "node:fs";
-import { type FileHandle, rm } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { Models } from "../models/registry.ts";
-import { createDatedFile } from "../utils/datedFile.ts";
+import { writeDatedFile } from "../utils/datedFile.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { modelOf, tablesFor } from "./exchange/tables.ts";
@@ -18,21 +18,19 @@ export function exportFolder(): string {
 
 /** Writes everything that moves with a site into a new file, and answers its name. */
 export async function dumpDatabase(models: Models, reader: { isAdmin: boolean }): Promise<string> {
-  const { name, file } = await written(createDatedFile(exportFolder(), "", ".json"));
   try {
-    // A card that is added between two tables would make a file that can't be loaded.
-    await models.connection.snapshot(() => writeTables(models, reader, file));
-    await written(file.close());
-    return name;
+    return await writeDatedFile(exportFolder(), "", ".json", (file) =>
+      // A card that is added between two tables would make a file that can't be loaded.
+      models.connection.snapshot(() => writeTables(models, reader, file)),
+    );
   } catch (error) {
-    await file.close().catch(() => {});
-    await rm(join(exportFolder(), name), { force: true });
-    throw error;
+    const isOfFile = (error as NodeJS.ErrnoException).syscall !== undefined;
+    throw isOfFile ? new Refusal({ key: "EXPORT_DATA_ERROR", details: ` ERROR: [${error}]` }) : error;
   }
 }
 
 async function writeTables(models: Models, reader: { isAdmin: boolean }, file: FileHandle): Promise<void> {
-  const write = (text: string) => written(file.appendFile(text));
+  const write = (text: string) => file.appendFile(text);
   let separator = "{";
   for (const name of tablesFor(reader)) {
     await write(`${separator}"${name}":[`);
@@ -51,10 +49,4 @@ async function writeTables(models: Models, reader: { isAdmin: boolean }, file: F
     separator = ",";
   }
   await write("}");
-}
-
-function written<T>(work: Promise<T>): Promise<T> {
-  return work.catch((error) => {
-    throw new Refusal({ key: "EXPORT_DATA_ERROR", details: ` ERROR: [${error}]` });
-  });
 }

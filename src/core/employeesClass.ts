@@ -32,6 +32,8 @@ import { answerTo, labelled, type Outcome } from "./outcome.ts";
 import { Pictures } from "./pictures.ts";
 import type { Core } from "./registry.ts";
 
+export { connectWorkerToDepartment } from "./employees/belongings.ts";
+
 type OwnFields = "shortName" | "personalNumber" | "position" | "comment" | "description" | "sex" | "isGuest";
 
 /** What the editor of people sends. Of what is missing, somebody who is known keeps what is stored. */

@@ -1,25 +1,26 @@
 import { rm } from "node:fs/promises";
-import type { Request } from "express";
+import type { Request, Response } from "express";
 import { dumpDatabase, exportFolder } from "../core/databaseDump.ts";
 import { loadDatabase, uploadFolder } from "../core/databaseLoad.ts";
+import { exportWorkers, exportWorkersInfoCsvOrXlsx } from "../core/personnelExport.ts";
+import { type FileKind, importPersonnel } from "../core/personnelImport.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
-import { route } from "./frame/route.ts";
+import { isOk } from "../utils/response.ts";
+import { type Answer, answerTo, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
-import { largeUpload } from "./frame/uploads.ts";
+import { largeUpload, uploads } from "./frame/uploads.ts";
 
 const EXPORT_AND_IMPORT = "EXPORT_AND_IMPORT";
+
+/** In which people leave the system, and come back. */
+const ownFormats = ["json", "xml", "csv"] as const;
 
 export const router = createRouter();
 
 /** Everything that moves with a site, for `importDataHandler` of another server. */
 const exportDataHandler = route(EXPORT_AND_IMPORT, "EXPORT_DATA", "always", async (request) => {
-  const name = await dumpDatabase(models, senderOf(request));
-  return {
-    key: "EXPORT_DATA_OK",
-    // With a root, a data directory below a hidden folder is no obstacle.
-    reply: (response) => response.download(name, name, { root: exportFolder() }),
-  };
+  return exported(await dumpDatabase(models, senderOf(request)));
 });
 
 const importDataHandler = route(EXPORT_AND_IMPORT, "IMPORT_DATA", "always", async (request) => {
@@ -33,8 +34,78 @@ const importDataHandler = route(EXPORT_AND_IMPORT, "IMPORT_DATA", "always", asyn
   }
 });
 
+const exportDataUsersHandler = route(
+  EXPORT_AND_IMPORT,
+  "EXPORT_USER_DATA",
+  "always",
+  async ({ params }, { journal }) => {
+    const format = ownFormats.find((own) => own === params.format);
+    if (!format) return { key: "UNEXPTED_ERROR" };
+    const read = await models.Employee.readData();
+    const outcome = answerTo(
+      read,
+      { OK: "EMPLOYEES_GET_OK", ERROR_NOT_FOUND: "EMPLOYEES_GET_ERROR_NOT_FOUND" },
+      ["EMPLOYEES_GET_ERROR", labelled({ MESSAGE: read.message })],
+    );
+    if (outcome.key === "EMPLOYEES_GET_ERROR") return outcome;
+    journal(outcome);
+    const people = isOk(read) ? read.data : [];
+    if (format === "csv") {
+      const sheet = await exportWorkersInfoCsvOrXlsx(format, people);
+      if (isOk(sheet)) return exported(sheet.data);
+      return { key: "EXPORT_DATA_ERROR", details: labelled({ STATUS: sheet.status }) + because(sheet) };
+    }
+    return exportWorkers(people, format).then(exported, (error) => ({
+      key: "EXPORT_DATA_ERROR_NOT_WRITE_FILE",
+      details: labelled({ ERROR: error }),
+    }));
+  },
+);
+
+const exportDataToMRVDataExelHandler = route(
+  EXPORT_AND_IMPORT,
+  "EXPORT_DATA_TO_MRV_EXEL",
+  "always",
+  async () => {
+    const sheet = await exportWorkersInfoCsvOrXlsx("xlsx");
+    if (isOk(sheet)) return exported(sheet.data);
+    return { key: "EXPORT_DATA_ERROR", details: labelled({ MESSAGE: sheet.message }) };
+  },
+);
+
+const importDataUsersHandler = importing("IMPORT_DATA_USERS", ({ params: { format } }) =>
+  ownFormats.find((own) => own === format),
+);
+const parseFileMiravoXMLHandler = importing("IMPORT_MRV_DATA_XML", () => "miravoXml", "xml");
+const importDataMiravoXLSXHandler = importing("IMPORT_DATA_MRV_XLSX", () => "miravoXlsx", "xlsx");
+const importDataPellionHandler = importing("IMPORT_DATA_PLN_CSV", () => "pellion", "csv");
+
 router.get("/export", exportDataHandler);
+router.get("/export/workers/:format", exportDataUsersHandler);
+router.get("/export/miravo", exportDataToMRVDataExelHandler);
 router.post("/import", largeUpload(uploadFolder), importDataHandler);
+router.post("/import/workers/:format", uploads(1), importDataUsersHandler);
+router.post("/import/miravo/xml", uploads(1), parseFileMiravoXMLHandler);
+router.post("/import/miravo/xlsx", uploads(1), importDataMiravoXLSXHandler);
+router.post("/import/pellion", uploads(1), importDataPellionHandler);
+
+/** With a root, a data directory below a hidden folder is no obstacle. */
+function exported(name: string): Answer {
+  const reply = (response: Response) => response.download(name, name, { root: exportFolder() });
+  return { key: "EXPORT_DATA_OK", reply };
+}
+
+/** Begins to add the people of an uploaded file whose name has the ending. */
+function importing(subModule: string, kindOf: (request: Request) => FileKind | undefined, ending = "") {
+  return route(EXPORT_AND_IMPORT, subModule, "always", async (request) => {
+    const kind = kindOf(request);
+    const [file] = filesOf(request);
+    if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
+    if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
+    if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
+    return importPersonnel(kind, file.buffer, subModule, senderOf(request).login);
+  });
+}
 
 function senderOf({ user }: Request) {
   return { login: user?.login || "-", isAdmin: user?.role === UserRole.ADMIN };

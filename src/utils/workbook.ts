@@ -4,7 +4,7 @@ import ExcelJS from "exceljs";
 import { unhurried } from "./unhurried.ts";
 
 /** Null and undefined leave the cell empty. */
-export type Cell = string | number | null | undefined;
+export type Cell = string | number | boolean | Date | null | undefined;
 
 export interface Sheet {
   name: string;

@@ -8,6 +8,8 @@ interface Command<T> extends RequestParameters {
   button: HTMLElement;
   /** The message code of a failure that the server reports as a success. */
   failure?: (reply: Reply<T>) => string | undefined;
+  /** Marks what the server can't take. Its message is shown besides. */
+  refused?: (code: Reply["messageCode"]) => void;
   /** Tells of the success: the code of the reply, unless another is given. Null for no message. */
   message?: string | null;
   /** Where the command was given. A success closes it, but no later opening. */
@@ -18,10 +20,13 @@ interface Command<T> extends RequestParameters {
 
 /** Sends what the user asked for with a button, and sees it through. The reply, or nothing after a failure. */
 export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> | undefined> {
-  const { button, failure, message, opening, refresh, ...request } = command;
+  const { button, failure, refused, message, opening, refresh, ...request } = command;
   return whileBusy(button, async () => {
     const { ok, reply } = await QueryAjax<T>(request);
-    if (!ok) return undefined;
+    if (!ok) {
+      refused?.(reply?.messageCode);
+      return undefined;
+    }
     const { about } = request;
     const refusal = failure?.(reply);
     if (refusal) {

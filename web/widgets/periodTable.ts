@@ -40,7 +40,7 @@ export function periodRow({ number, days, from, to, active }: ZonePeriod, state:
   `;
 }
 
-function mark(isOn: boolean | null) {
+export function mark(isOn: boolean | null) {
   const { yes, no } = LANG_FILE.employee;
   return html`<span class=${isOn ? "is-on" : "is-off"} role="img" aria-label=${isOn ? yes : no}>${isOn ? "✓" : "✕"}</span>`;
 }

@@ -147,27 +147,31 @@ test.each([
 
 test("cells that can't be read keep their rows, and too many of them end it", async () => {
   const cells = Array.from(
-    { length: 30 },
+    { length: 100 },
     (_, index) => `${(index + 1).toString(16).padStart(2, "0")}0A0A00000020FF`,
   );
   const { controller, read, site, close } = await door(cells);
   await read();
   const places = await placesOf(controller);
-  expect(Object.keys(places)).toHaveLength(30);
+  expect(Object.keys(places)).toHaveLength(100);
   const [first] = await models.Identifier.table.findAll({ number: "0000000A0A01" });
   await models.Identifier.table.update({ number: "00000077" }, { id: first?.id ?? 0 });
   // The pointer comes first.
   site.fault("late", { ms: 0 });
   site.fault("broken", { times: 3 });
-  expect(await read()).toBe("FOUND: [24] SCAN: [30/488]");
+  expect(await read()).toBe("FOUND: [94] SCAN: [100/488]");
   expect(Object.values(await placesOf(controller))).toContain("00000077");
+  // The last cells fail as well, and end nothing.
+  site.fault("late", { times: 17, ms: 0 });
+  site.fault("broken", { times: 3 });
+  expect(await read()).toBe("FOUND: [96] SCAN: [100/488]");
   site.fault("late", { ms: 0 });
   site.fault("broken", { times: 9 });
   await expect(read()).rejects.toMatchObject({
     status: "ERROR_INVALID_HANDLE",
     message: "Controller S/N [100]: read cards memory failed at address [288]",
   });
-  expect(Object.keys(await placesOf(controller))).toHaveLength(30);
+  expect(Object.keys(await placesOf(controller))).toHaveLength(100);
   await close();
 });
 

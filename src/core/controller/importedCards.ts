@@ -1,4 +1,3 @@
-import { Op } from "sequelize";
 import type { ControllerMemoryRow } from "../../models/controllerMemory.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { KnownNumber } from "../../models/identifier.ts";
@@ -35,10 +34,13 @@ export async function takeOverCards(
   { cards, places }: ReadCells,
   placed: Map<number, FoundCard>,
 ): Promise<void> {
-  const { props, services } = controller;
-  const { connection, ControllerMemory } = services.models;
-  const outdated = await readRows(controller, places);
-  const candidatesOf = await lookUp(controller, cards, outdated);
+  // None of them could be read.
+  if (places.size === 0) return;
+  const { id: controllerId } = controller.props;
+  const { connection, ControllerMemory } = controller.services.models;
+  const inPlaces = { controllerId, memoryFrom: [...places] };
+  const rows = new Map((await ControllerMemory.table.findAll(inPlaces)).map((row) => [row.memoryFrom, row]));
+  const candidatesOf = await lookUp(controller, cards, rows);
   const slots: Parameters<typeof ControllerMemory.addSlots>[0][number][] = [];
   const actions: CardAction[] = [];
   for (const card of cards) {
@@ -52,34 +54,25 @@ export async function takeOverCards(
     if (first && first.memoryFrom !== memoryFrom)
       if (isOk(await memory.clear(memoryFrom, memory.cellSize))) continue;
     placed.set(owner.id, card);
-    // A card that isn't valid yet stands there without access. Its row still tells which one it is to have.
-    if (access === 0 && outdated.get(memoryFrom)?.identifierId === owner.id) outdated.delete(memoryFrom);
-    else
-      slots.push({
-        identifierId: owner.id,
-        controllerId: props.id,
-        memoryFrom,
-        memoryTo: memoryFrom + memory.cellSize - 1,
-        configIdentifier: { accessTypeSource, activePeriodMask },
-      });
+    // A card that isn't valid yet stands there without access. Its row tells what it is to have.
+    const row = rows.get(memoryFrom);
+    const written = access === 0 && row?.identifierId === owner.id ? row : undefined;
+    slots.push({
+      identifierId: owner.id,
+      controllerId,
+      memoryFrom,
+      memoryTo: memoryFrom + memory.cellSize - 1,
+      updateTime: written?.updateTime ?? Date.now(),
+      configIdentifier: written?.configIdentifier || { accessTypeSource, activePeriodMask },
+    });
     actions.push(...mend(owner, card));
     await learnMode(controller, owner, card);
   }
   await connection.transaction(async () => {
-    await ControllerMemory.table.delete({ id: Array.from(outdated.values(), ({ id }) => id) });
+    await ControllerMemory.table.delete(inPlaces);
     unwrap(await ControllerMemory.addSlots(slots));
   });
   if (actions.length > 0) await invokeSmartSyncIdentifiers(controller, actions);
-}
-
-/** What our tables say of these cells, by their places. */
-async function readRows(
-  { props, services }: Controller,
-  places: ReadonlySet<number>,
-): Promise<Map<number, ControllerMemoryRow>> {
-  const memoryFrom = { [Op.between]: [Math.min(...places), Math.max(...places)] };
-  const rows = await services.models.ControllerMemory.table.findAll({ controllerId: props.id, memoryFrom });
-  return new Map(rows.flatMap((row) => (places.has(row.memoryFrom) ? [[row.memoryFrom, row]] : [])));
 }
 
 /** Finds the known cards that each one can be, the likeliest first. Those that can be none are added. */

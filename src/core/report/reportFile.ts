@@ -1,6 +1,6 @@
-import { rm } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
 import { join } from "node:path";
-import { createDatedFile } from "../../utils/datedFile.ts";
+import { writeDatedFile } from "../../utils/datedFile.ts";
 import { linkFolderCreate } from "../../utils/fileSystem.ts";
 import { unwrap } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
@@ -15,16 +15,11 @@ export async function writeReport(
 ): Promise<string> {
   const now = new Date();
   const { link } = unwrap(linkFolderCreate(["uploads", "reports"]));
-  const { name, file } = await createDatedFile(join(runtimeDir(), link), `reports-${kind}-`, ".xlsx", now);
-  const path = `.${link}/${name}`;
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
-  try {
-    const dates = { created: today, lastPrinted: today, modified: now };
-    await writeWorkbook(file.createWriteStream(), { ...author, ...dates }, sheets);
-    return path;
-  } catch (error) {
-    await rm(join(runtimeDir(), path), { force: true });
-    throw error;
-  }
+  const dates = { created: today, lastPrinted: today, modified: now };
+  const write = (file: FileHandle) =>
+    writeWorkbook(file.createWriteStream(), { ...author, ...dates }, sheets);
+  const folder = join(runtimeDir(), link);
+  return `.${link}/${await writeDatedFile(folder, `reports-${kind}-`, ".xlsx", write, now)}`;
 }

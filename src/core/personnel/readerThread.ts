@@ -1,0 +1,18 @@
+// Reads one file of people, and sends its records in portions that the other side can take between two other tasks.
+import { type MessagePort, workerData } from "node:worker_threads";
+import { type FileKind, readers } from "./readers.ts";
+
+const PORTION = 100;
+
+/** The memory limit of a thread leaves out buffers, into which a small file can unpack gigabytes of pictures. */
+const BUFFERS_LIMIT = 512 * 1024 * 1024;
+
+setInterval(() => {
+  if (process.memoryUsage().external > BUFFERS_LIMIT) throw new Error("The file unpacks to too much.");
+}, 20).unref();
+
+const { kind, file, port } = workerData as { kind: FileKind; file: Uint8Array; port: MessagePort };
+const records: unknown[] | undefined = await readers[kind](file);
+if (!records) port.postMessage(undefined);
+for (let start = 0; start < (records?.length ?? 0); start += PORTION)
+  port.postMessage(records?.slice(start, start + PORTION));

@@ -1,0 +1,28 @@
+import type { NewEmployee } from "../../models/employee.ts";
+import type { NewIdentifier } from "../../models/identifier.ts";
+
+/** Somebody out of a file. It can hold anything: the tables look at the values. */
+export interface WorkerRecord extends Partial<NewEmployee> {
+  identifiers?: CardRecord | CardRecord[];
+  /** Found by its name, or else made. */
+  department?: NewDepartment;
+  /** Why the file itself keeps this person out. */
+  leftOut?: string;
+}
+
+export type CardRecord = NewIdentifier;
+
+export interface NewDepartment {
+  name: string;
+  accessTypeSource?: string;
+}
+
+const EM_MARINE_TYPE = 1;
+const ONE_YEAR = 365 * 24 * 60 * 60 * 1000;
+
+/** A card of which a file tells no more than the number. */
+export function newCard(number: string): CardRecord {
+  const validFrom = Date.now();
+  const validTo = validFrom + ONE_YEAR;
+  return { number, validFrom, validTo, active: 1, isGuest: false, identifierTypeId: EM_MARINE_TYPE };
+}

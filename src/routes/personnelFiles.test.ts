@@ -1,0 +1,214 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import "../../test/support/dataDirectory.ts";
+
+const { serveApi } = await import("../../test/support/api.ts");
+const { models } = await import("../models/index.ts");
+
+type Api = Awaited<ReturnType<typeof serveApi>>;
+
+let api: Api;
+
+beforeEach(async () => {
+  api = await serveApi();
+  return () => api.close();
+});
+
+const allow = { accessTypeSource: "allow", isGuest: false, state: 1 };
+
+/** People with what gets lost easily. */
+async function addPeople(): Promise<void> {
+  const office = await models.Department.table.insert({ name: "Office", accessTypeSource: "allow" });
+  const people = await models.Employee.table.insertAll([
+    {
+      ...allow,
+      fullName: "Berg Anna",
+      comment: 'a "b", <c>\u0001\r\n',
+      personalNumber: "0012",
+      birthday: -1,
+    },
+    { ...allow, fullName: "Иванов Иван Иванович", isGuest: true, sex: 1, position: " x" },
+    { ...allow, fullName: "Removed Person", state: 2, imgDist: "./uploads/employees-avatar/x.png" },
+  ]);
+  const [anna, ivan] = people.map(({ id }) => id);
+  await models.DepartmentsHasEmployee.table.insert({ employeeId: anna, departmentsId: office.id });
+  const numbers = ["000000ABCDEF", "0000AABBCCDD", "00000012E456"];
+  await models.Identifier.table.insertAll(
+    numbers.map((number, place) => ({
+      number,
+      active: 1,
+      pinCode: 9876,
+      employeeId: place < 2 ? anna : ivan,
+    })),
+  );
+}
+
+async function exported(path: string): Promise<Buffer> {
+  const { status, body } = await api.root.get(`/export/${path}`);
+  expect(status).toBe(200);
+  return body as Buffer;
+}
+
+async function send(path: string, content: string | Buffer, name = "people") {
+  const form = new FormData();
+  form.append("0", new Blob([content]), name);
+  const { status, body } = await api.root.send("POST", `/import/${path}`, form);
+  const { messageCode } = body as { messageCode: string };
+  return { status, messageCode };
+}
+
+/** Answers how the import has ended, and who was refused. */
+async function load(path: string, content: string | Buffer, name?: string) {
+  const begin = api.journal.length;
+  expect(await send(path, content, name)).toEqual({ status: 200, messageCode: "IMPORT_DATA_START_OK" });
+  const told = await vi.waitFor(() => {
+    const entries = api.journal.slice(begin);
+    expect(entries.at(-1)?.messageKey).toMatch(/^IMPORT_DATA_(OK|ERROR)$/);
+    return entries;
+  });
+  const refused = told.filter(({ messageKey }) => messageKey.endsWith("_ERROR"));
+  return { end: told.at(-1)?.message.replace(/.* IMPORTED/, "IMPORTED"), refused };
+}
+
+/** Without what a server gives its own rows. */
+async function people() {
+  const list = JSON.parse(String(await exported("workers/json")));
+  return JSON.parse(JSON.stringify(list, (key, value) => (/edAt$/.test(key) ? undefined : value)));
+}
+
+type Worker = { fullName: string; comment: string; birthday: number; identifiers: { number: string }[] };
+
+test.each([
+  ["json", (all: Worker[]) => all],
+  // XML knows no control characters, and no difference between nothing and an empty text.
+  [
+    "xml",
+    (all: Worker[]) => JSON.parse(JSON.stringify(all).replaceAll("\\u0001", "").replaceAll("null", '""')),
+  ],
+  [
+    "csv",
+    (all: Worker[]) =>
+      all.map(({ fullName, comment, birthday, identifiers }) => ({
+        ...{ fullName, comment: comment || "", birthday },
+        numbers: identifiers.map(({ number }) => number),
+      })),
+  ],
+])("people go out as %s and come into an empty server", async (format, comparable) => {
+  await addPeople();
+  const before = await people();
+  const file = await exported(`workers/${format}`);
+  expect(String(file)).not.toContain("9876");
+  await api.close();
+  api = await serveApi();
+
+  expect((await load(`workers/${format}`, file)).end).toBe("IMPORTED: [3] REFUSED: [0]");
+  expect(comparable(await people())).toEqual(comparable(before.toReversed()));
+
+  const again = await load(`workers/${format}`, file);
+  expect(again.end).toBe("IMPORTED: [0] REFUSED: [3]");
+  for (const { fullName } of before)
+    expect(again.refused.filter(({ message }) => message.includes(`[${fullName}]`))).toHaveLength(1);
+  expect(await models.Identifier.table.count()).toBe(3);
+});
+
+test("a record brings its department first, and no more than its own", async () => {
+  const owner = await models.Employee.table.insert({ ...allow, fullName: "Owner" });
+  await models.Identifier.table.insert({ number: "0000000000AA", employeeId: owner.id });
+  const memberships: number[] = [];
+  models.Identifier.events.on("IDENTIFIER_ASSIGN", async () => {
+    memberships.push(await models.DepartmentsHasEmployee.table.count());
+  });
+  const person = { fullName: "Anna", shortName: "", accessTypeSource: "department", isGuest: false };
+  const card = { identifierTypeId: 1, active: 1 };
+  const { end, refused } = await load(
+    "workers/json",
+    JSON.stringify([
+      {
+        ...{
+          ...person,
+          imgDist: "./uploads/employees-avatar/../../config.json",
+          department: { name: "Sales" },
+        },
+        identifiers: [
+          { ...card, number: "ABCDEF", employeeId: owner.id },
+          { ...card, number: "0000000000AA" },
+          { ...card, number: "BB", pinCode: "12ab" },
+        ],
+      },
+      null,
+      { ...person, fullName: " " },
+      { ...person, fullName: "Boris", shortName: undefined },
+      { ...person, fullName: "Carl", identifiers: { ...card, number: "CC" }, department: { name: "Sales" } },
+    ]),
+  );
+  expect(end).toBe("IMPORTED: [2] REFUSED: [3]");
+  expect(refused.map(({ messageKey }) => messageKey)).toEqual([
+    "INDENTIFIER_ADD_ERROR",
+    ...Array(3).fill("EMPLOYEE_ADD_ERROR"),
+  ]);
+  expect(JSON.stringify(api.journal)).not.toContain("12ab");
+  expect(await people()).toMatchObject([
+    { fullName: "Carl", identifiers: [{ number: "0000000000CC" }] },
+    { fullName: "Anna", imgDist: "", identifiers: [{ number: "000000ABCDEF" }] },
+    { fullName: "Owner", identifiers: [{ number: "0000000000AA" }] },
+  ]);
+  expect(memberships).toEqual([1, 2]);
+  const departments = await models.Department.readDepartments();
+  expect(departments.data).toMatchObject([
+    {
+      ...{ name: "Sales", accessTypeSource: "allow", parentId: 0 },
+      parameters: [{ accessTypeSource: "ever", isWorkZone: "yes", entityId: null }],
+      schedule: { dayStartTime: 28_800_000, dayEndTime: 68_400_000, outOfOffice: 1_800_000 },
+    },
+  ]);
+});
+
+test("people of older programs join the departments that are there", async () => {
+  await models.Department.table.insert({ name: "Yard", accessTypeSource: "entity" });
+  const user = (name: string) => `<User Name="${name}"><Card Num="EFCDAB000000"/></User>`;
+  const xml = `<Export><Base><Group Name="Yard">${user("Anna")}${user("")}</Group><Group Name="New"/></Base></Export>`;
+  expect((await load("miravo/xml", xml, "a.xml")).end).toBe("IMPORTED: [1] REFUSED: [1]");
+  const departments = await models.Department.readDepartments();
+  expect(departments.data).toMatchObject([
+    { name: "New", parameters: [{}], schedule: {} },
+    { name: "Yard", accessTypeSource: "entity", parameters: [] },
+  ]);
+  expect(await models.DepartmentsHasEmployee.table.find()).toMatchObject([
+    { employeeId: 1, departmentsId: 1 },
+  ]);
+
+  const workbook = await exported("miravo");
+  await api.close();
+  api = await serveApi();
+  expect((await load("miravo/xlsx", workbook, "a.xlsx")).end).toBe("IMPORTED: [1] REFUSED: [0]");
+  expect(await people()).toMatchObject([{ fullName: "Anna", identifiers: [{ number: "000000ABCDEF" }] }]);
+  expect((await load("pellion", "a;b\n1;1,1;;;;;Boris;", "a.csv")).end).toBe("IMPORTED: [1] REFUSED: [0]");
+});
+
+test("nobody at all goes out as a whole file", async () => {
+  expect(String(await exported("workers/json"))).toBe("[]");
+  expect(String(await exported("workers/xml"))).toBe("<root>\n\n</root>");
+  expect(String(await exported("workers/csv"))).toMatch(/^Department,Position,[^\n]*\n$/);
+  expect(await api.send("GET", "/export/workers/xlsx")).toMatchObject({ messageCode: "UNEXPTED_ERROR" });
+});
+
+test.each([
+  ["workers/json", "{}", "a.json", "IMPORT_DATA_ERROR_INVALID_DATA"],
+  ["workers/json", "[{", "a.json", "UNEXPTED_ERROR"],
+  ["workers/xlsx", "[]", "a.xlsx", "IMPORT_DATA_ERROR_WRONG_FILE_TYPE"],
+  ["workers/csv", "a\n,,Anna,,,,,5", "a.csv", "UNEXPTED_ERROR"],
+  ["miravo/xml", "", "a.xml", "IMPORT_DATA_ERROR_INVALID_DATA"],
+  ["miravo/xml", "<Export/>", "a.XML", "IMPORT_DATA_ERROR_WRONG_FILE_TYPE"],
+  ["miravo/xlsx", "no zip", "a.xlsx", "UNEXPTED_ERROR"],
+  ["pellion", "a,b\n1,2", "a.csv", "IMPORT_DATA_ERROR_INVALID_DATA"],
+])("%s with %s in %s is answered with %s", async (path, content, name, messageCode) => {
+  expect(await send(path, content, name)).toEqual({ status: 500, messageCode });
+  expect(await models.Employee.table.count()).toBe(0);
+});
+
+test("a failed read makes no empty file", async () => {
+  vi.spyOn(models.Employee, "readData").mockResolvedValue({ status: "ERROR", message: "away" } as never);
+  for (const path of ["workers/json", "workers/csv"])
+    expect(await api.send("GET", `/export/${path}`)).toMatchObject({ messageCode: "EMPLOYEES_GET_ERROR" });
+  expect(await api.send("GET", "/export/miravo")).toMatchObject({ messageCode: "EXPORT_DATA_ERROR" });
+  vi.restoreAllMocks();
+});
