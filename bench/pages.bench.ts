@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { controllerRecord, tableOf } from "../test/support/deviceRecords.ts";
 import { Pages, root } from "../test/support/pages.ts";
 import { type Figure, median } from "./figure.ts";
@@ -10,7 +11,7 @@ const ROUNDS = 9;
 export default async function measure(): Promise<Figure[]> {
   const pages = await Pages.start();
   try {
-    return [await reloading(pages), await openingAgain(pages)];
+    return [await reloading(pages), await openingAgain(pages), await openingEditor(pages)];
   } finally {
     await pages.stop();
   }
@@ -34,17 +35,8 @@ async function reloading(pages: Pages): Promise<Figure> {
   let total = 1000;
   const reply = () => ({ ...tableOf(data), recordsFiltered: total });
   const page = await pages.open(PATH, { login: root, replies: { "GET /controllers": reply } });
-  const browser = await page.context().newCDPSession(page);
-  await browser.send("Performance.enable");
-  const work = async () => {
-    const { metrics } = await browser.send("Performance.getMetrics");
-    return metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN;
-  };
-  const workFor = async (button: string) => {
-    const before = await work();
-    await page.evaluate(redraw(button, ++total));
-    return (await work()) - before;
-  };
+  const measureWork = await workMeter(page);
+  const workFor = (button: string) => measureWork(() => page.evaluate(redraw(button, ++total)));
   const drawings: number[] = [];
   const reloads: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
@@ -60,6 +52,63 @@ async function reloading(pages: Pages): Promise<Figure> {
     unit: "of the work of drawing them",
   };
 }
+
+/** Tells how long the page has worked for something. */
+async function workMeter(page: Page): Promise<(action: () => Promise<unknown>) => Promise<number>> {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Performance.enable");
+  const work = async () => {
+    const { metrics } = await browser.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN;
+  };
+  return async (action) => {
+    const before = await work();
+    await action();
+    return (await work()) - before;
+  };
+}
+
+/** Two hundred people are entered on one day, on a site with thousands of free cards. */
+async function openingEditor(pages: Pages): Promise<Figure> {
+  const few = await workOfOpening(pages, 50, 10);
+  const many = await workOfOpening(pages, 5000, 300);
+  const name = "opening an employee among 5000 free cards and 300 departments";
+  return { name, value: many / few, limit: 20, unit: "times the work among 50 and 10" };
+}
+
+async function workOfOpening(pages: Pages, cards: number, departments: number): Promise<number> {
+  const numbered = <T>(length: number, make: (id: number) => T) =>
+    Array.from({ length }, (_, place) => make(place + 1));
+  const free = numbered(cards, (id) => ({ id, number: id.toString(16).padStart(12, "0"), active: 1 }));
+  const tree = { 0: numbered(departments, (id) => ({ id, name: `Department ${id}`, comment: "" })) };
+  const replies = {
+    "GET /identifiers/free": { code: 200, data: free },
+    "GET /departments": { code: 200, data: tree },
+  };
+  const page = await pages.open("/employees.html", { login: root, replies });
+  const measureWork = await workMeter(page);
+  const works: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    works.push(await measureWork(() => page.evaluate(openEditor(cards, departments))));
+    await page.locator(".j-back-to-list").click();
+  }
+  await page.context().close();
+  return median(works);
+}
+
+/** In the page: opens an empty editor, and waits until its lists are complete and painted. */
+const openEditor = (cards: number, departments: number) => `new Promise((resolve) => {
+  const answers = performance.getEntriesByType("resource").length;
+  const count = (name) => document.querySelectorAll('[name="' + name + '"]').length;
+  const look = () => {
+    const isComplete = count("selected-card") === ${cards} && count("selected-department") === ${departments};
+    if (isComplete && performance.getEntriesByType("resource").length >= answers + 3)
+      requestAnimationFrame(() => setTimeout(resolve));
+    else requestAnimationFrame(look);
+  };
+  document.querySelector(".j-open-add-box").click();
+  look();
+})`;
 
 /** Scripts, styles and texts come out of the browser's cache. */
 async function openingAgain(pages: Pages): Promise<Figure> {
