@@ -18,12 +18,23 @@ const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
 
 /** The date and the time with seconds, such as "12/03/2025 10:30:05". */
 export function instantText(instant: number): string {
-  return format(instant, undefined);
+  return `${dateIn().format(instant)} ${clockIn().format(instant)}`;
 }
 
 /** The same of a door time, if wanted with milliseconds. */
 export function doorTimeText(doorTime: number, withMilliseconds = false): string {
-  return format(doorTime, "UTC", withMilliseconds ? 3 : undefined);
+  const clock = clockIn("UTC", withMilliseconds ? 3 : undefined);
+  return `${dateIn("UTC").format(doorTime)} ${clock.format(doorTime)}`;
+}
+
+/** "12/03/2025" */
+export function doorDateText(doorTime: number): string {
+  return dateIn("UTC").format(doorTime);
+}
+
+/** "10:30:05", also of a time of day. */
+export function doorClockText(doorTime: number): string {
+  return clockIn("UTC").format(doorTime);
 }
 
 /** The date alone, such as "12/03/2025". */
@@ -48,17 +59,20 @@ export function timeOfDay(text: string): number {
   return hours * MILLISECONDS_IN_HOUR + minutes * MILLISECONDS_IN_MINUTE;
 }
 
-function format(time: number, timeZone: string | undefined, fractionalSecondDigits?: 3): string {
-  const date = formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
-  const clock = formatter({
+function dateIn(timeZone?: string): Intl.DateTimeFormat {
+  return formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
+}
+
+/** As workbooks have it: in Russian an hour of one digit stands alone. */
+function clockIn(timeZone?: string, fractionalSecondDigits?: 3): Intl.DateTimeFormat {
+  return formatter({
     timeZone,
-    hour: "2-digit",
+    hour: LOCALIZATION_LANG === "ru" ? "numeric" : "2-digit",
     minute: "2-digit",
     second: "2-digit",
     fractionalSecondDigits,
     hourCycle: "h23",
   });
-  return `${date.format(time)} ${clock.format(time)}`;
 }
 
 const formatters = new Map<string, Intl.DateTimeFormat>();
