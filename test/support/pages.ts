@@ -4,7 +4,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from "playwrig
 import { type Site, type SiteOptions, startSite } from "../../simulator/index.ts";
 import { TestServer } from "./server.ts";
 
-const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
+export const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
 const SCREENSHOTS = "test/screenshots";
 
 /** What hangs on walls, stands on desks and lies in pockets, with the height that goes with it. */
@@ -121,9 +121,8 @@ export class Pages {
       const page = await this.open(path, { ...visit, width });
       await prepare(page);
       for (const theme of themes) {
-        await page.evaluate(
-          `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`,
-        );
+        const paint = `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`;
+        await Promise.all(page.frames().map((frame) => frame.evaluate(paint)));
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
