@@ -121,9 +121,8 @@ export class Pages {
       const page = await this.open(path, { ...visit, width });
       await prepare(page);
       for (const theme of themes) {
-        await page.evaluate(
-          `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`,
-        );
+        const paint = `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`;
+        await Promise.all(page.frames().map((frame) => frame.evaluate(paint)));
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
