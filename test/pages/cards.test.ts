@@ -161,7 +161,7 @@ describe("the cards", () => {
     await expect.poll(() => bins.count()).toBe(before - 1);
 
     await page.getByLabel("Removed cards").check();
-    await button("Restore the card").first().click();
+    await row("026,11834").getByRole("button", { name: "Restore the card" }).click();
     const reason = field("The reason for the restoration of the card");
     await reason.fill("    x    ");
     expect(await button("Restore").isDisabled()).toBe(true);
