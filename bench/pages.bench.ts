@@ -2,6 +2,7 @@ import { Pages } from "../test/support/pages.ts";
 import type { Figure } from "./figure.ts";
 import { measureAccessMap } from "./pages/accessMap.ts";
 import { measureDevices } from "./pages/devices.ts";
+import { measureEmployees } from "./pages/employees.ts";
 import { measurePhotoVerification } from "./pages/photoVerification.ts";
 import { measureSynchronisation } from "./pages/synchronisation.ts";
 
@@ -11,6 +12,7 @@ export default async function measure(): Promise<Figure[]> {
   try {
     return [
       ...(await measureDevices(pages)),
+      await measureEmployees(pages),
       await measureAccessMap(pages),
       await measureSynchronisation(pages),
       await measurePhotoVerification(pages),
