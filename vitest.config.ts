@@ -14,7 +14,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: "server",
-          include: ["src", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
+          include: ["src", "desktop", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
           exclude: inPages,
           globalSetup: "test/support/postgres.ts",
           sequence: { groupOrder: 0 },

@@ -15,8 +15,7 @@ for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.en
 
 const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
 const { VantelDeviceMangager } = await import("../src/core/deviceManager.ts");
-const { invokeSyncIdentifiers, syncIdentifiersThread } = await import("../src/core/controllerClass.ts");
-const { Controller: LargeController } = await import("../src/core/controllerClass.ts");
+const controllerClass = await import("../src/core/controllerClass.ts");
 const { IdentifierClass } = await import("../src/core/identifierClass.ts");
 const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
 const { HEADER_BYTE } = await import("../src/core/vantelProtocol.ts");
@@ -128,15 +127,15 @@ async function writeAlone({ cards, large, site }: Bus, count: number) {
   const line = new TcpClient({ type: "TCP", address: "127.0.0.1", port: site.port });
   await line.connect();
   const bus = { header: HEADER_BYTE, line };
-  const controller = new LargeController({ ...large.props, inSystem: true }, large.services, {
+  const controller = new controllerClass.Controller({ ...large.props, inSystem: true }, large.services, {
     info: large.info,
   });
   controller.status = "ONLINE";
-  invokeSyncIdentifiers(controller, async () => ok("OK", cards.slice(0, count)));
-  await syncIdentifiersThread(controller, bus);
+  controllerClass.invokeSyncIdentifiers(controller, async () => ok("OK", cards.slice(0, count)));
+  await controllerClass.syncIdentifiersThread(controller, bus);
   await until(() => controller.fullWrite?.isListing === false);
   const begin = performance.now();
-  const { status, message } = await syncIdentifiersThread(controller, bus);
+  const { status, message } = await controllerClass.syncIdentifiersThread(controller, bus);
   const whole = performance.now() - begin;
   const { startTime = 0, endTime = 0 } = controller.process.syncIdentifiers.map.at(-1) ?? {};
   controller.stop();

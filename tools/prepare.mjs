@@ -9,7 +9,15 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
-const sources = ["src", "web", "package-lock.json", "tsconfig.json", "tsconfig.build.json", "vite.config.ts"];
+const sources = [
+  "src",
+  "web",
+  "desktop",
+  "package-lock.json",
+  "tsconfig.json",
+  "tsconfig.build.json",
+  "vite.config.ts",
+];
 
 export function run(command, ...args) {
   const { status, signal, error } = spawnSync(command, args, {
@@ -33,8 +41,21 @@ export function install() {
 }
 
 /**
- * Compiles the server into build/ and the pages into public/, unless both are newer than their sources. Tests and
- * benchmarks that are run from here take that server.
+ * Fetches the runtime of the desktop program, unless it is there already. Its package installs without it, and brings
+ * this step.
+ */
+export function fetchRuntime() {
+  const step = join(root, "node_modules/electron/install.js");
+  const { status, stderr } = spawnSync(process.execPath, [step], { encoding: "utf8" });
+  if (status === 0) return;
+  const [reason] = stderr.match(/^.*Error.*$/m) ?? ["no reason is given"];
+  console.error(`The runtime of the desktop program can't be fetched (${reason}).`);
+  process.exit(1);
+}
+
+/**
+ * Compiles the server and the desktop program into build/ and the pages into public/, unless all are newer than their
+ * sources. Tests and benchmarks that are run from here take that server.
  */
 export function build() {
   process.env.BUILT_SERVER = join(root, "build/bin/www.js");
@@ -44,6 +65,7 @@ export function build() {
   rmSync(join(root, "build"), { recursive: true, force: true });
   run("npx", "tsc", "-p", "tsconfig.build.json");
   run("npx", "vite", "build", "--logLevel", "warn");
+  run("node", "desktop/build.mjs");
   writeFileSync(stamp, "");
 }
 

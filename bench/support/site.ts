@@ -74,8 +74,8 @@ export async function fillRecords(models: Models, quantity: number): Promise<voi
   await fill(models.EmployeeLog, quantity / 10, { ...entry, employeeId: person });
 }
 
-/** Gives the departments of a filled site their hours, and everybody four passes on each of 22 days from 1970 on. */
-export async function fillWorkdays(models: Models): Promise<void> {
+/** Gives the departments of a filled site their hours, and everybody four passes on each of 22 days from the first on. */
+export async function fillWorkdays(models: Models, firstDay = 0): Promise<void> {
   const hour = 3_600_000;
   await fill(models.Schedule, 50, {
     ...{ dayStartTime: 8 * hour, dayEndTime: 17 * hour, lunchStartTime: 12 * hour, lunchEndTime: 13 * hour },
@@ -95,6 +95,6 @@ export async function fillWorkdays(models: Models): Promise<void> {
   await fill(models.AccessGateWayEvent, people * 22 * 4, {
     ...{ number: 1, type: 2, displayFlag: 1, direction: `${pass} % 2`, entityId: "1 + n % 50" },
     employeeId: `1 + n % ${people}`,
-    time: `${pass} / 4 * ${24 * hour} + ${8 * hour} + ${pass} % 4 * ${3 * hour} + n % 1000 * 1000`,
+    time: `${firstDay} + ${pass} / 4 * ${24 * hour} + ${8 * hour} + ${pass} % 4 * ${3 * hour} + n % 1000 * 1000`,
   });
 }

@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { chmodSync, existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Log } from "../utils/logger.ts";
+import { OWNER_ONLY, replaceFile } from "../utils/replaceFile.ts";
 
 /**
  * The keys of `config.json` in the order of the file. They go from there into the process environment, where
@@ -58,9 +59,6 @@ const environmentOnly = new Set(["SYS_LOG_TO_FILE", "LOG_CLASS_LOG_LEVEL"]);
 
 type Config = Record<string, unknown>;
 
-/** Readable and writable for nobody else: it holds passwords. */
-const OWNER_ONLY = 0o600;
-
 /** Reads `config.json` of the data directory, completes it where keys are missing, and answers what counts. */
 export function loadConfig(directory: string, log: Log): Config {
   const path = join(directory, "config.json");
@@ -102,20 +100,15 @@ function mergeInto(config: Config, stored: Config | undefined, log: Log): boolea
   return isIncomplete;
 }
 
-/** The file is replaced as a whole, so that a power cut leaves no half of it. */
 function save(path: string, config: Config, log: Log): void {
-  const draft = `${path}.new`;
   try {
-    mkdirSync(dirname(path), { recursive: true });
-    rmSync(draft, { force: true });
-    writeFileSync(draft, JSON.stringify(config, null, "\t"), { mode: OWNER_ONLY, flush: true });
-    renameSync(draft, path);
+    replaceFile(path, JSON.stringify(config, null, "\t"), { flush: true });
   } catch (error) {
     log.warn(`System configuration file can't be written: ${(error as Error).message}`);
   }
 }
 
-/** Older programs left it readable for everybody. */
+/** It holds passwords, and older programs left it readable for everybody. */
 function protect(path: string, log: Log): void {
   try {
     chmodSync(path, OWNER_ONLY);

@@ -1,20 +1,23 @@
 import { join } from "node:path";
 import sqlite3 from "sqlite3";
+import { runtimeDir } from "../utils/runtimeDir.ts";
 
 /** Held until the process ends: the lock goes with the open file. */
-let lock: sqlite3.Database | undefined;
+let file: sqlite3.Database | undefined;
+let isOurs: Promise<boolean> | undefined;
 
 /**
- * Answers false when another process holds the directory. The lock is the one of a database file, because the operating
- * system releases it however the process ends.
+ * Answers false when another process holds the data directory. The lock is the one of a database file, because the
+ * operating system releases it however the process ends. The desktop shell takes it before it loads the server.
  */
-export function lockDirectory(directory: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    lock = new sqlite3.Database(join(directory, "server.lock"));
+export function lockDataDirectory(): Promise<boolean> {
+  isOurs ??= new Promise((resolve) => {
+    file = new sqlite3.Database(join(runtimeDir(), "server.lock"));
     // Where nothing can be written the server says so elsewhere.
-    lock.on("error", () => resolve(true));
-    lock.exec("PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE", (error) => {
+    file.on("error", () => resolve(true));
+    file.exec("PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE", (error) => {
       resolve((error as { code?: string } | null)?.code !== "SQLITE_BUSY");
     });
   });
+  return isOurs;
 }

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Log } from "../utils/logger.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
-import { lockDirectory } from "./dataLock.ts";
+import { lockDataDirectory } from "./dataLock.ts";
 import { loadEnvironment } from "./environment.ts";
 import { openBrowser } from "./openBrowser.ts";
 
@@ -24,7 +24,7 @@ for (const signal of ["SIGINT", "SIGTERM"] as const)
 
 // A second server would poll the same doors and take events that are then lost with it. So one that shares its data
 // ends, and one that can't listen builds no services.
-const isAlone = await lockDirectory(runtimeDir());
+const isAlone = await lockDataDirectory();
 const endsWithoutServer = !isAlone || process.env.CLOSE_TERMINATE_OFF === "true";
 await removeDeadPipe(endpoint);
 const refusal = endsWithoutServer ? await failureToListen(endpoint) : undefined;

@@ -1,12 +1,16 @@
 import type { Request } from "express";
+import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { type ListedController, listedController } from "./devices/listedController.ts";
+import type { Json } from "./frame/json.ts";
 import { memoryTable } from "./frame/memoryTable.ts";
 import { idOf, idsOf } from "./frame/read.ts";
 import { type Answer, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+
+export type ZoneController = Json<ControllerRow>;
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 

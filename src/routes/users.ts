@@ -6,6 +6,7 @@ import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
 import { optional, orNull, part, picture, recordOf, text } from "./frame/fields.ts";
+import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
 import { type Answer, answerTo, because, route, withStatus } from "./frame/route.ts";
@@ -159,6 +160,8 @@ router.get(
   }),
 );
 
+export type ListedAccount = ReturnType<typeof tableRow>;
+
 function tableRow(user: UserRecord) {
   return {
     id: user.id,
@@ -172,6 +175,8 @@ function tableRow(user: UserRecord) {
     name: { fullName: user.fullName || "", shortName: user.shortName || "", login: user.login },
   };
 }
+
+export type EditedAccount = Json<UserRecord>;
 
 router.get(
   "/user/:id",

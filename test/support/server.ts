@@ -19,6 +19,8 @@ interface Options {
   engine?: Engine;
   config?: Record<string, unknown>;
   env?: NodeJS.ProcessEnv;
+  /** What Node.js runs. */
+  program?: string[];
 }
 
 /** The whole server as a process of its own, with its own data directory. */
@@ -33,6 +35,7 @@ export class TestServer {
     port: number,
     config: Record<string, unknown>,
     private readonly env: NodeJS.ProcessEnv,
+    private readonly program: string[],
   ) {
     this.url = `http://127.0.0.1:${port}`;
     writeFileSync(
@@ -49,9 +52,10 @@ export class TestServer {
   }
 
   /** One that hasn't been started yet. */
-  static async prepare({ engine, config = {}, env = {} }: Options = {}): Promise<TestServer> {
+  static async prepare(options: Options = {}): Promise<TestServer> {
+    const { engine, config = {}, env = {}, program = PROGRAM } = options;
     const database = engine ? databaseConfig(engine) : {};
-    return new TestServer(await freePort(), { ...database, ...config }, env);
+    return new TestServer(await freePort(), { ...database, ...config }, env, program);
   }
 
   async start(): Promise<void> {
@@ -71,7 +75,7 @@ export class TestServer {
 
   /** A process on the same port and data, which the caller ends. */
   spawn(): ChildProcess {
-    return spawn(process.execPath, PROGRAM, {
+    return spawn(process.execPath, this.program, {
       env: {
         ...process.env,
         ENV_FILE: "build",

@@ -4,10 +4,12 @@ import { ShowMessage } from "./messages.ts";
 import { QueryAjax, type Reply, type RequestParameters } from "./requests.ts";
 
 interface Command<T> extends RequestParameters {
-  /** What the user has clicked. It takes no other click until all is done. */
-  button: HTMLElement;
+  /** What the user has clicked. It takes no other click until all is done. A choice that counts at once has none. */
+  button?: HTMLElement;
   /** The message code of a failure that the server reports as a success. */
   failure?: (reply: Reply<T>) => string | undefined;
+  /** Marks what the server can't take. Its message is shown besides. */
+  refused?: (code: Reply["messageCode"]) => void;
   /** Tells of the success: the code of the reply, unless another is given. Null for no message. */
   message?: string | null;
   /** Where the command was given. A success closes it, but no later opening. */
@@ -16,12 +18,15 @@ interface Command<T> extends RequestParameters {
   refresh?: () => unknown;
 }
 
-/** Sends what the user asked for with a button, and sees it through. The reply, or nothing after a failure. */
+/** Sends what the user asked for, and sees it through. The reply, or nothing after a failure. */
 export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> | undefined> {
-  const { button, failure, message, opening, refresh, ...request } = command;
-  return whileBusy(button, async () => {
+  const { button, failure, refused, message, opening, refresh, ...request } = command;
+  const send = async () => {
     const { ok, reply } = await QueryAjax<T>(request);
-    if (!ok) return undefined;
+    if (!ok) {
+      refused?.(reply?.messageCode);
+      return undefined;
+    }
     const { about } = request;
     const refusal = failure?.(reply);
     if (refusal) {
@@ -32,5 +37,6 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
     if (opening?.isOpen()) opening.close();
     await refresh?.();
     return reply;
-  });
+  };
+  return button ? whileBusy(button, send) : send();
 }

@@ -28,6 +28,12 @@ export function millisecondsToTime2(milliseconds: number): Clock {
   return { hr: text(hr), min: text(min), sec: text(sec) };
 }
 
+/** "41:07:00" */
+export function durationText(milliseconds: number): string {
+  const { hr, min, sec } = millisecondsToTime2(milliseconds);
+  return [hr, min, sec].join(":");
+}
+
 /** A time of day as texts; with the flag the years, months and days of a long period, all hours counted from its start. */
 export function millisecondsToTime(milliseconds: number, isLong: true): LongPeriod;
 export function millisecondsToTime(milliseconds: number, isLong?: false): Clock;

@@ -16,14 +16,29 @@ export const MILLISECONDS_IN_DAY =
 const MILLISECONDS_IN_MINUTE = SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
 const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
 
-/** The date and the time with seconds, such as "12/03/2025 10:30:05". */
-export function instantText(instant: number): string {
-  return format(instant, undefined);
+/** The date and the time with seconds, such as "12/03/2025 10:30:05", if wanted with milliseconds. */
+export function instantText(instant: number, withMilliseconds = false): string {
+  return `${dateIn().format(instant)} ${clockIn(undefined, withMilliseconds).format(instant)}`;
 }
 
-/** The same of a door time, if wanted with milliseconds. */
+/** The same of a door time. */
 export function doorTimeText(doorTime: number, withMilliseconds = false): string {
-  return format(doorTime, "UTC", withMilliseconds ? 3 : undefined);
+  return `${dateIn("UTC").format(doorTime)} ${clockIn("UTC", withMilliseconds).format(doorTime)}`;
+}
+
+/** "12/03/2025" */
+export function doorDateText(doorTime: number): string {
+  return dateIn("UTC").format(doorTime);
+}
+
+/** "10:30:05", also of a time of day. */
+export function doorClockText(doorTime: number): string {
+  return clockIn("UTC").format(doorTime);
+}
+
+/** The date alone, such as "12/03/2025". */
+export function dateText(instant: number): string {
+  return dateIn().format(instant);
 }
 
 /** What the site's clock shows at an instant, as far as this browser knows. */
@@ -43,17 +58,20 @@ export function timeOfDay(text: string): number {
   return hours * MILLISECONDS_IN_HOUR + minutes * MILLISECONDS_IN_MINUTE;
 }
 
-function format(time: number, timeZone: string | undefined, fractionalSecondDigits?: 3): string {
-  const date = formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
-  const clock = formatter({
+function dateIn(timeZone?: string): Intl.DateTimeFormat {
+  return formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
+}
+
+/** As workbooks have it: in Russian an hour of one digit stands alone. */
+function clockIn(timeZone?: string, withMilliseconds = false): Intl.DateTimeFormat {
+  return formatter({
     timeZone,
-    hour: "2-digit",
+    hour: LOCALIZATION_LANG === "ru" ? "numeric" : "2-digit",
     minute: "2-digit",
     second: "2-digit",
-    fractionalSecondDigits,
+    fractionalSecondDigits: withMilliseconds ? 3 : undefined,
     hourCycle: "h23",
   });
-  return `${date.format(time)} ${clock.format(time)}`;
 }
 
 const formatters = new Map<string, Intl.DateTimeFormat>();

@@ -7,7 +7,7 @@ import { find } from "../runtime/dom.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { QueryAjax } from "../runtime/requests.ts";
-import { iconButton } from "./cells.ts";
+import { fullscreenButton, iconButton } from "./cells.ts";
 import { CollapsedCardAll, ShowCardAll } from "./treeLists.ts";
 import { childrenOf, type ParentMap, type TreeRecord } from "./trees.ts";
 
@@ -92,7 +92,7 @@ export class CardTree<Row extends TreeRecord> {
   }
 
   #card(row: Row) {
-    const { fullscreen, edit, del } = LANG_FILE;
+    const { edit, del } = LANG_FILE;
     const { title, colour, body, addBelow, remover = "j-btn-del", toggle = "card-collapse" } = this.settings;
     return html`
       <article class="card card-collapsed" style=${styleMap({ "--colour": colour?.(row) })}>
@@ -102,9 +102,7 @@ export class CardTree<Row extends TreeRecord> {
           </button>
           <h3 class="card-title">${title(row)}</h3>
           <div class="card-tools">
-            <button class="btn btn-icon" type="button" data-toggle="card-fullscreen" aria-label=${fullscreen} data-tip>
-              <i class="fe fe-maximize"></i>
-            </button>
+            ${fullscreenButton()}
             ${iconButton("j-btn-edit", "edit", edit)} ${iconButton("j-btn-add-child", "add-below", addBelow)}
             ${iconButton(remover, "trash", del)}
           </div>

@@ -40,6 +40,15 @@ export function iconButton(name: string, icon: string, label: string, isOff = fa
   `;
 }
 
+/** In the head of a card, which it gives all the room below the header. */
+export function fullscreenButton() {
+  return html`
+    <button class="btn btn-icon" type="button" data-toggle="card-fullscreen" aria-label=${LANG_FILE.fullscreen} data-tip>
+      <i class="fe fe-maximize"></i>
+    </button>
+  `;
+}
+
 /** What a history tells of a change: the text of its message, with the key below. */
 export function changeText(codeEvent: string) {
   const { ok, error } = LANG_FILE.message;

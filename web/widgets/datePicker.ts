@@ -90,7 +90,10 @@ export class DateTimePicker {
         placeAbove,
         () => accept(earliest?.(), latest?.()),
         () => {
-          if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
+          if (!startsNow || field.value) return;
+          this.#picker.setDate(new Date(), true);
+          // Whoever types a date puts it in the place of this one.
+          field.select();
         },
       ],
       onValueUpdate: keepTyped,

@@ -1,46 +1,23 @@
-import "./filteredTable.css";
-import { html, render } from "lit-html";
+import { render } from "lit-html";
 import { find } from "../runtime/dom.ts";
+import { type ChoiceBar, choiceBar } from "./choiceBar.ts";
 import { PagedTable, type TableOptions } from "./table.ts";
 
-interface Filter {
-  /** What the choice is about, for screen readers. */
-  title: string;
-  /** Of the radio buttons. */
-  name: string;
-  /** The ends of the addresses in their order, each with its text. The first one is chosen at the start. */
-  choices: Record<string, string>;
-}
-
-/** The main list of a page, with its refresh button and the choice of what it lists. */
+/** The main list of a page, with its refresh button and the choice of what it lists: the ends of the addresses. */
 export function filteredTable<Row>(
   path: string,
-  { title, name, choices }: Filter,
+  filter: Omit<ChoiceBar, "onChange">,
   options: TableOptions<Row>,
 ): PagedTable<Row> {
   const refreshButton = find(".j-list .j-refresh");
-  const [first] = Object.keys(choices);
+  const [first] = Object.keys(filter.choices);
   const table = new PagedTable<Row>(find(".j-list .j-table"), {
     ...options,
     url: `${path}/${first}`,
     refreshButton,
   });
   refreshButton.addEventListener("click", () => table.reload());
-  const choice = ([value, text]: [string, string]) => html`
-    <label class="list-filter-choice">
-      <input
-        type="radio"
-        name=${name}
-        value=${value}
-        ?checked=${value === first}
-        @change=${() => table.open(`${path}/${value}`, true)}
-      />
-      ${text}
-    </label>
-  `;
-  const group = html`
-    <div class="list-filter" role="radiogroup" aria-label=${title}>${Object.entries(choices).map(choice)}</div>
-  `;
-  render(group, find(".j-filter"));
+  const onChange = (value: string) => table.open(`${path}/${value}`, true);
+  render(choiceBar({ ...filter, onChange }), find(".j-filter"));
   return table;
 }

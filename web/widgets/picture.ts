@@ -1,3 +1,4 @@
+import { ShowMessage } from "../runtime/messages.ts";
 import { DEFAULT_AVATAR } from "./photos.ts";
 
 const LARGEST = 300;
@@ -13,8 +14,8 @@ export interface FileRecord {
   raw: string;
 }
 
-/** What was chosen for a box, until it is saved elsewhere or dropped. */
-const pictures = new WeakMap<Element, FileRecord>();
+/** What was chosen for a box, until it is saved elsewhere or dropped. It may still be being read. */
+const pictures = new WeakMap<Element, Promise<FileRecord | undefined>>();
 
 export async function makeBlob(file: File): Promise<FileRecord> {
   const { name, size, type, lastModified } = file;
@@ -28,20 +29,29 @@ export async function makeBlob(file: File): Promise<FileRecord> {
 
 /** Shows each picture that is chosen on the page in its avatar box, and keeps it there. */
 export function initInputFileListeners(): void {
-  document.addEventListener("change", async ({ target }) => {
+  document.addEventListener("change", ({ target }) => {
     const [file] = (target instanceof HTMLInputElement && target.name === FILE_FIELD && target.files) || [];
     if (!file) return;
-    const picture = await makeBlob(file);
-    const preview = await scaledDown(picture.raw).catch(() => DEFAULT_AVATAR);
-    for (const box of document.querySelectorAll(".j-avatar-row")) {
-      pictures.set(box, picture);
-      showAvatar(box, preview);
-    }
+    for (const box of document.querySelectorAll(".j-avatar-row")) void keep(box, file);
+    // The same file can be chosen again.
+    (target as HTMLInputElement).value = "";
   });
 }
 
-export function pictureOf(box: Element): FileRecord | undefined {
-  return pictures.get(box);
+async function keep(box: Element, file: File): Promise<void> {
+  const reading = makeBlob(file).catch(() => undefined);
+  pictures.set(box, reading);
+  const picture = await reading;
+  const preview = await scaledDown(picture?.raw ?? "").catch(() => DEFAULT_AVATAR);
+  // By now the box may show somebody else.
+  if (pictures.get(box) !== reading) return;
+  showAvatar(box, preview);
+  if (!picture) ShowMessage("error");
+}
+
+/** Once it has been read. */
+export function pictureOf(box: Element): Promise<FileRecord | undefined> {
+  return pictures.get(box) ?? Promise.resolve(undefined);
 }
 
 export function dropPicture(box: Element): void {

@@ -174,12 +174,13 @@ onBothEngines((database) => {
   });
 
   test("doors of one bus are written one after another, and a card taken away meanwhile never stays", async () => {
-    await drive({}, {});
-    zone = await cards(400);
-    push(4682, 4683);
+    await drive({ cells: 2048 }, { cells: 2048 });
+    zone = await cards(1500);
     const written = (address: number) => site.controller(address).cards().length;
+    push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
-    const gone = [zone[10], zone[390]].flatMap((card) => card ?? []);
+    push(4683);
+    const gone = [zone[10], zone[1490]].flatMap((card) => card ?? []);
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));
     expect(holders.data).toEqual(
@@ -188,9 +189,9 @@ onBothEngines((database) => {
     zone = zone.filter((card) => !gone.includes(card));
     await change(4682, ...removals);
     await waitUntil(() => expect(numbersIn(2)).not.toContain(numbersOf(...gone)[0]), 2000);
-    expect(written(2)).toBeLessThan(398);
+    expect(written(2)).toBeLessThan(1498);
     expect(written(3)).toBe(0);
-    await waitUntil(() => expect(written(3)).toBe(398), 30_000);
+    await waitUntil(() => expect(written(3)).toBe(1498), 30_000);
     expect(numbersIn(2).sort()).toEqual(numbersOf(...zone));
     await waitUntil(async () =>
       expect((await history()).filter((row) => !row.startsWith("SMART"))).toEqual([
@@ -392,5 +393,31 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));
     expect(numbersIn(2)).toEqual(numbersOf(...(kept ? [kept] : [])));
     expect(numbersIn(2)).not.toEqual(numbersOf(...(ended ? [ended] : [])));
+  });
+
+  test("a card that is refused ends the write of all, and they all come one by one", async () => {
+    await drive({});
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
+    zone = await cards(20);
+    site.fault("refused", { times: 7 });
+    push(4682);
+    await waitUntil(async () => expect((await history()).slice(0, 2)).toEqual(["START ann", "ERROR ann"]));
+    await waitUntil(() => expect(numbersIn(2).sort()).toEqual(numbersOf(...zone)));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+  });
+
+  test("what waits with damaged texts is worked out anew", async () => {
+    await drive({});
+    const [card] = await cards(1);
+    const { ControllerAction, Identifier } = database.models;
+    const damaged = { accessType: "{", statusFlags: "{}", identifierId: card?.props.id ?? 0 };
+    await ControllerAction.table.insert({ ...damaged, controllerId: door(4682).props.id });
+    await restart();
+    const told = vi.fn();
+    Identifier.events.on("IDENTIFIER_UPDATE", (_, { data }) => told(data));
+    requests.repeatPushes(async () => ok("OK", zone));
+    await waitUntil(async () => expect(await ControllerAction.table.count()).toBe(0));
+    Identifier.events.removeAllListeners("IDENTIFIER_UPDATE");
+    expect(told).toHaveBeenCalledExactlyOnceWith({ identifierId: card?.props.id });
   });
 });

@@ -122,11 +122,12 @@ function isIdle({ fullWrite }: Controller): boolean {
   return fullWrite === undefined;
 }
 
-/** One door of a bus at a time gets all its cards: they would all stand half empty. One that is off line holds up nobody. */
+/** One door of a bus at a time gets all its cards: they would all stand half empty. One that can't go on holds up nobody. */
 function isOtherWritten({ controllersManager }: ConvertorClass, controller: Controller): boolean {
-  for (const other of controllersManager.listMap.values())
-    if (other !== controller && other.status === "ONLINE" && other.fullWrite?.hasTurn) return true;
-  return false;
+  const others = [...controllersManager.listMap.values()].filter((one) => one !== controller);
+  return others.some(
+    (one) => one.fullWrite?.hasTurn && one.status === "ONLINE" && !isResting(one, syncIdentifiersThread),
+  );
 }
 
 function takeTurn(converter: ConvertorClass, controller: Controller): void {

@@ -1,9 +1,11 @@
 import { randomString } from "../../core/linkKeys.ts";
 import { UserRole } from "../../core/userRole.ts";
 import { models } from "../../models/index.ts";
+import type { UserLink } from "../../models/usersAuthLinks.ts";
 import { isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { optional, orNull, recordOf, text, whole } from "../frame/fields.ts";
+import type { Json } from "../frame/json.ts";
 import { cookieOf, idOf } from "../frame/read.ts";
 import { answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
@@ -82,6 +84,8 @@ router.delete(
     },
   ),
 );
+
+export type ListedLink = Json<UserLink>;
 
 router.get(
   "/links/:id",

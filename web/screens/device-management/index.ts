@@ -7,6 +7,7 @@ import { startModeZones } from "./controllers/modeZones.ts";
 import { startNewcomers } from "./controllers/newcomers.ts";
 import { startConverterForm } from "./converters/form.ts";
 import { startConverterReplacement } from "./converters/replacement.ts";
+import { startFirmware } from "./firmware.ts";
 import { startTabs } from "./tabs.ts";
 
 document.addEventListener("lang-ready", () => {
@@ -18,5 +19,6 @@ document.addEventListener("lang-ready", () => {
   startModeZones();
   startHistory();
   startNewcomers();
+  startFirmware();
   void getUtcTimeZones();
 });

@@ -10,33 +10,33 @@ import { colourOf } from "./zones.ts";
 export function pointColumns(): Column<Point>[] {
   const texts = LANG_FILE.passageSystem.tablePointList;
   return [
-    { name: "entityName", title: texts.nameEntyti, width: 9, cell: zoneCell },
-    { name: "passPointName", title: texts.name, width: 11, cell: nameCell },
+    { name: "entityName", title: texts.nameEntyti, width: 8, cell: zoneCell },
+    { name: "passPointName", title: texts.name, width: 10.5, cell: nameCell },
     {
       name: "controllerName",
       title: texts.nameController,
-      width: 9,
+      width: 8,
       class: "cell-name",
       cell: controllerCell,
     },
     {
       name: "serial",
       title: texts.serialController,
-      width: 7,
+      width: 5.5,
       cell: ({ controller }) => `s/n: ${controller.serial}`,
     },
-    { name: "state", title: texts.stateController, width: 5, cell: stateCell },
+    { name: "state", title: texts.stateController, width: 4.5, cell: stateCell },
     {
       name: "inside",
       title: texts.inside,
-      width: 13,
+      width: 12,
       isSortable: false,
       cell: (point) => sideCell(point, "inside"),
     },
     {
       name: "outside",
       title: texts.outside,
-      width: 13,
+      width: 12,
       isSortable: false,
       cell: (point) => sideCell(point, "outside"),
     },

@@ -1,4 +1,5 @@
 import "./index.css";
+import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { Form, type Typed } from "../../runtime/forms.ts";
@@ -47,12 +48,13 @@ function checkIsRootUser(login: string | null): void {
     find(box).hidden = login === "root";
 }
 
-function ChangeInfo(typed: Typed<typeof info>, button: HTMLElement): void {
+async function ChangeInfo(typed: Typed<typeof info>, button: HTMLElement): Promise<void> {
   const { "full-name": fullName, "short-name": shortName, email } = typed;
+  const avatar = await whileBusy(button, () => pictureOf(picture));
   void runCommand({
     url: "user/info",
     method: "PUT",
-    data: { fullName, shortName, email, avatar: pictureOf(picture) },
+    data: { fullName, shortName, email, avatar },
     button,
     refresh: getAuthorizedUserInfo,
   });

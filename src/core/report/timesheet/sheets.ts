@@ -1,6 +1,5 @@
 import type { Cell, Sheet } from "../../../utils/workbook.ts";
 import { RATE_TYPE } from "../generalType.ts";
-import { MILLISECONDS_IN_SECOND } from "../helpers.ts";
 import { durationText, type ReportLanguage } from "../reportLanguage.ts";
 import type { Timesheet, TimesheetReport, TimesheetRow } from "../timesheetClass.ts";
 import type { DayRecord } from "../types.ts";
@@ -55,7 +54,7 @@ function viewsOf({ request, report }: Timesheet, language: ReportLanguage): View
 
   const duration = (name: "stricly" | "floating" | "imperfections" | "overhours"): View => ({
     title: name,
-    day: ({ [name]: time }) => (time == null ? undefined : language.time(inWholeSeconds(time))),
+    day: ({ [name]: time }) => (time == null ? undefined : durationText(time)),
     average: (average) => durationText(average[name] ?? 0),
     inTotal: (inTotal) => durationText(inTotal[name] ?? 0),
   });
@@ -107,8 +106,4 @@ function hasFloatingTimes({ employees }: TimesheetReport): boolean {
         !Object.values(eventsByDate).some((day) => !("isLockMode" in day) && day.floating !== null),
     ) !== true
   );
-}
-
-function inWholeSeconds(duration: number): number {
-  return Math.round(duration / MILLISECONDS_IN_SECOND) * MILLISECONDS_IN_SECOND;
 }

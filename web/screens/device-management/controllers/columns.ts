@@ -127,7 +127,7 @@ function optionButtons(controller: ControllerRecord) {
   return html`
     ${iconButton("j-btn-info", "eye", optionsBtn.infoController, isOff)}
     ${iconButton("j-btn-history", "history", optionsBtn.historyController, isOff)}
-    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, true)}
+    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, !isReady(controller))}
     ${iconButton("j-del-conv-or-cont", "trash", del, isOff)}
   `;
 }

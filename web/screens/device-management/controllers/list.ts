@@ -5,6 +5,7 @@ import { LiveTable } from "../../../widgets/liveTable.ts";
 import { openRemoval } from "../../../widgets/removal.ts";
 import { interviewControllersActive } from "../page.ts";
 import { controllerColumns } from "./columns.ts";
+import { updateController } from "./firmware.ts";
 import { type ControllerRecord, tintOf } from "./record.ts";
 
 const NAME_COLUMN = 2;
@@ -15,6 +16,7 @@ export const controllers = new LiveTable<ControllerRecord>(
 );
 
 controllers.onClick("j-switch-state", EditStateController);
+controllers.onClick("j-btn-firmware", (controller) => updateController(controller, RefreshController));
 controllers.onClick("j-del-conv-or-cont", ({ id, converter, type, name }) =>
   openRemoval({
     title: LANG_FILE.controllers.delete,

@@ -2,6 +2,7 @@ import { html, nothing } from "lit-html";
 import { LANG_FILE, textUnder } from "../../../runtime/language.ts";
 import { activeSwitch, iconButton, nameWithHelp, newcomerButtons } from "../../../widgets/cells.ts";
 import type { Column } from "../../../widgets/table.ts";
+import { IsFirmwareButtonAvailable } from "./firmware.ts";
 import { type ConverterRecord, isDeletable } from "./record.ts";
 
 export function converterColumns(): Column<ConverterRecord>[] {
@@ -77,7 +78,7 @@ function optionButtons(converter: ConverterRecord) {
   return html`
     ${iconButton("j-btn-eye", "eye", optionsBtn.eyeControllers)}
     ${iconButton("j-btn-edit", "edit", edit)}
-    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, true)}
+    ${iconButton("j-btn-firmware", "upload", optionsBtn.updateFirmware, !IsFirmwareButtonAvailable(converter))}
     ${iconButton("j-del-conv-or-cont", "trash", del, !isDeletable(converter))}
   `;
 }

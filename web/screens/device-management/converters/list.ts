@@ -5,6 +5,7 @@ import { LiveTable } from "../../../widgets/liveTable.ts";
 import { openRemoval } from "../../../widgets/removal.ts";
 import { interviewConvertersActive } from "../page.ts";
 import { converterColumns } from "./columns.ts";
+import { updateConverter } from "./firmware.ts";
 import { type ConverterRecord, tintOf } from "./record.ts";
 
 export const converters = new LiveTable<ConverterRecord>(
@@ -13,6 +14,7 @@ export const converters = new LiveTable<ConverterRecord>(
 );
 
 converters.onClick("j-switch-state", EditStateConverter);
+converters.onClick("j-btn-firmware", (converter) => updateConverter(converter, RefreshConverter));
 converters.onClick("j-del-conv-or-cont", ({ id, info, name }) =>
   openRemoval({
     title: LANG_FILE.converters.delete,

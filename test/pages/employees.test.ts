@@ -1,0 +1,315 @@
+import { join } from "node:path";
+import type { Page, Request } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { storeDevices } from "../support/devices.ts";
+import { Pages, root } from "../support/pages.ts";
+import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
+
+/* Who works on the site: the people with their cards, their access and their absences. */
+
+const PATH = "/employees.html";
+const DAY = 86_400_000;
+const DOOR = 2;
+
+interface StoredPerson {
+  id: number;
+  birthday: number;
+  personalRate: number;
+  imgDist: string | null;
+  accessTypeSource: string;
+  identifiers: { number: string }[];
+  selectedDepartments: { departmentsId: number }[];
+  periodsLockModeQty: number;
+}
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  await pages.server.stop();
+  const storage = join(pages.server.dataDir, "db/database.sqlite");
+  const doors = await storeDevices({ dialect: "sqlite", storage }, pages.site);
+  await pages.server.start();
+  await open();
+  await send(page, "POST", "/reason-lock", { fullTitel: "Vacation", abbreviation: "V" });
+  await send(page, "POST", "/object", newZone("Hall", {}, [doors.get(DOOR) ?? 0]));
+  await send(page, "POST", "/department", newDepartment("Sales", { comment: "Ground floor" }));
+  await send(page, "POST", "/department", newDepartment("Export", { parentId: "1" }));
+  for (let place = 1; place <= 6; place++)
+    await send(page, "POST", "/identifier", {
+      number: (0x1a2e39 + place).toString(16),
+      identifierTypeId: 1,
+      validTo: place === 5 ? 1 : null,
+      active: place % 2 === 1,
+    });
+  const belongings = (departmentId: number, ...cards: number[]) => ({
+    identifiers: { exist: cards.map((id) => ({ id })), new: [] },
+    selectedDepartments: [departmentId],
+  });
+  await send(page, "POST", "/worker", newPerson("Anna Berg", belongings(1, 1, 2)));
+  await send(page, "POST", "/worker", newPerson("Bertram <b>Carl</b>", belongings(2, 3)));
+  await send(page, "POST", "/worker", newPerson("Greta Gast", { isGuest: true }));
+  await send(page, "POST", "/reason-lock-employee/1", {
+    reasonId: 1,
+    dateFrom: Date.now() - DAY,
+    dateTo: Date.now() + DAY,
+    status: true,
+    isIncludeReport: true,
+  });
+  await page.context().close();
+  return () => pages.stop();
+}, 120_000);
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const open = async (replies = {}) => {
+  page = await pages.open(PATH, { login: root, replies });
+};
+const button = (name: string, box: Page | ReturnType<Page["locator"]> = page) =>
+  box.getByRole("button", { name, exact: true });
+const dialog = () => page.locator("dialog[open]");
+const field = (name: string) => page.locator(`.j-management-worker [name="${name}"]`);
+const row = (name: string) => page.locator("#employees-table tbody tr", { hasText: name });
+const edit = (name: string) => button("Change information about the employee", row(name)).click();
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
+const personOf = (id: number) => send<StoredPerson>(page, "GET", `/worker/${id}`);
+
+/** However long the lists on the way are, a few presses are enough. */
+async function tabTo(selector: string): Promise<void> {
+  for (let presses = 0; presses < 12; presses++) {
+    await page.keyboard.press("Tab");
+    if (await page.locator(`${selector}:focus`).count()) return;
+  }
+  throw new Error(`No way to ${selector}`);
+}
+
+test("the list, the editor, its dialogs and the histories look right", async () => {
+  const visit = { login: root };
+  const click =
+    (...names: string[]) =>
+    async (page: Page) => {
+      for (const name of names) await page.getByRole("button", { name }).first().click();
+      await page.evaluate("scrollTo(0, 0)");
+    };
+  const openEditor = async (page: Page) => {
+    await click("Change information about the employee")(page);
+    await page.getByRole("switch", { name: "Export" }).waitFor();
+  };
+  await pages.shoot("employees", PATH, visit);
+  await pages.shoot("employee-editor", PATH, visit, openEditor);
+  await pages.shoot("employee-card", PATH, visit, click("Add an employee", "Add the card"));
+  await pages.shoot("absence-dialog", PATH, visit, async (page) => {
+    await click("Add an employee", "Add blocking period")(page);
+    await page.getByLabel("Display in the reports").check();
+  });
+  await pages.shoot("absence-removal", PATH, visit, async (page) => {
+    await openEditor(page);
+    await click("View blocking periods")(page);
+    await page.locator(".absences .j-del-btn").click();
+  });
+  await pages.shoot("employee-changes", PATH, visit, async (page) => {
+    await click("History of changes")(page);
+    await page.getByRole("button", { name: "Back" }).waitFor();
+  });
+  await pages.shoot("employee-movements", PATH, visit, async (page) => {
+    await click("The history of the movement")(page);
+    await page.getByRole("button", { name: "Back" }).waitFor();
+  });
+}, 240_000);
+
+test("somebody with photo, card and department is entered without a mouse, and then seen in the hall", async () => {
+  await open();
+  await button("Add an employee").focus();
+  await page.keyboard.press("Enter");
+  await page.locator("[name=full-name]:focus").waitFor();
+  await page.keyboard.type("Hanna Hall");
+  await tabTo("[name=position]");
+  await page.keyboard.type("Clerk");
+  await tabTo("#picture");
+  const chooser = page.waitForEvent("filechooser");
+  await page.keyboard.press("Space");
+  await (await chooser).setFiles("web/static/img/icon.svg");
+  await tabTo(".j-add-card");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("194,17546");
+  await tabTo("[name=active-card]");
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Enter");
+  await toast("The identifier has been successfully added");
+  await tabTo("[name=selected-department]");
+  await page.keyboard.press("Space");
+  await tabTo(".j-save-info-worker");
+  await page.keyboard.press("Enter");
+  await toast("The employee is successfully added");
+
+  const { data } = await (await page.request.get("/employees/all/short")).json();
+  const { id } = data.find(({ fullName }: { fullName: string }) => fullName === "Hanna Hall");
+  expect(await personOf(id)).toMatchObject({
+    imgDist: expect.stringContaining("employees-avatar"),
+    accessTypeSource: "department",
+    identifiers: [{ number: "000000C2448A" }],
+    selectedDepartments: [{ departmentsId: 1 }],
+  });
+
+  await page.locator(".j-open-add-box:focus").waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("[name=full-name]:focus").waitFor();
+  expect(await field("full-name").inputValue()).toBe("");
+  expect(await page.locator(".j-management-worker :checked:not([type=radio], option)").count()).toBe(0);
+  await button("Back").click();
+
+  const door = pages.site.controller(DOOR);
+  door.put("C2448A");
+  door.badge("C2448A", "in");
+  await row("Hanna Hall").locator(".is-inside").waitFor({ timeout: 15_000 });
+  expect(await row("Hanna Hall").innerText()).toContain("Hall");
+}, 120_000);
+
+describe("the editor", () => {
+  test("shows the person who was asked for last, with cards and department", async () => {
+    let answerFirst = () => {};
+    const late = new Promise<void>((resolve) => {
+      answerFirst = resolve;
+    });
+    await open({
+      "GET /worker/1": async (request: Request) => {
+        await late;
+        return (await page.request.get(request.url())).json();
+      },
+    });
+    await edit("Anna Berg");
+    await edit("Bertram");
+    await page.getByRole("switch", { name: "Export" }).waitFor();
+    const answer = page.waitForResponse("**/worker/1?*");
+    answerFirst();
+    await (await answer).finished();
+    expect(await field("full-name").inputValue()).toBe("Bertram <b>Carl</b>");
+    expect(await page.locator(".free-card:has(:checked)").allInnerTexts()).toEqual([
+      expect.stringContaining("026,11836"),
+    ]);
+    expect(await page.getByRole("switch", { checked: true }).getAttribute("value")).toBe("2");
+  });
+
+  test("keeps what was ticked when the lists come anew", async () => {
+    await open();
+    await edit("Anna Berg");
+    const card = page.getByLabel("026,11837");
+    await card.check();
+    await page.getByRole("switch", { name: "Export" }).check();
+    for (const box of [".j-free-card", ".j-departments-list"]) {
+      const answer = page.waitForResponse(/identifiers\/free|departments/);
+      await page.locator(`${box} .j-refresh`).click();
+      await (await answer).finished();
+    }
+    expect(await card.isChecked()).toBe(true);
+    expect(await page.getByRole("switch", { name: "Export" }).isChecked()).toBe(true);
+    expect(await page.getByRole("switch", { checked: true }).count()).toBe(1);
+  });
+
+  test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {
+    let isBroken = true;
+    const failure = { code: 500, messageCode: "DEFAULT_MESSAGE" };
+    await open({
+      "GET /worker/2": failure,
+      "GET /objects": async (request: Request) =>
+        isBroken ? failure : (await page.request.get(request.url())).json(),
+    });
+    await edit("Bertram");
+    await toast("It is impossible to get data on request");
+    expect(await row("Bertram").isVisible()).toBe(true);
+
+    const sent: string[] = [];
+    page.on("request", (request) => {
+      if (request.method() === "PUT") sent.push(request.url());
+    });
+    await edit("Anna Berg");
+    await button("Load again").waitFor();
+    await button("Save").click();
+    expect(sent).toEqual([]);
+    isBroken = false;
+    await button("Load again").click();
+    await page.getByLabel("On the schedule of the department").first().waitFor();
+    await button("Save").click();
+    await toast("Employee data successfully updated");
+    expect((await personOf(1)).accessTypeSource).toBe("allow");
+  });
+
+  test("takes dates and rates as a whole or not at all", async () => {
+    await open();
+    await edit("Anna Berg");
+    await field("birthday").fill("31/02/1995");
+    await field("personal-rate").fill("1 234,50");
+    await button("Save").click();
+    await page.getByText("Day, month and a year of four digits").waitFor();
+    expect(await field("birthday").inputValue()).toBe("31/02/1995");
+    await field("birthday").fill("5.7.1995");
+    await button("Save").click();
+    await toast("Employee data successfully updated");
+    const noon = new Date(1995, 6, 5, 12).getTime();
+    expect(await personOf(1)).toMatchObject({ birthday: noon, personalRate: 1234.5 });
+  });
+});
+
+test("absences of somebody new are checked before they are stored with the person", async () => {
+  await open();
+  await button("Add an employee").click();
+  await field("full-name").fill("Nora Neu");
+  await field("position").fill("Clerk");
+  const add = async (from: string, to: string) => {
+    if (!(await dialog().count())) await button("Add blocking period").click();
+    await dialog().locator("[name=valid-from]").fill(from);
+    await dialog().locator("[name=valid-to]").fill(to);
+    await dialog().getByRole("button", { name: "Add" }).click();
+  };
+  await add("01/07/2999 00:00", "");
+  await dialog().getByText("Fill in this field").waitFor();
+  await add("01/07/2999 00:00", "01/06/2999 00:00");
+  await dialog().getByText("End date before beginning date").waitFor();
+  await add("01/07/2999 00:00", "15/07/2999 00:00");
+  await page.locator(".absences tr").waitFor();
+  await add("15/07/2999 00:00", "20/07/2999 00:00");
+  await dialog().getByText("Such a blocking period has previously been used").waitFor();
+  await page.keyboard.press("Escape");
+  const [request] = await Promise.all([
+    page.waitForRequest((request) => request.method() === "POST"),
+    button("Save").click(),
+  ]);
+  expect(request.postDataJSON().periodsLockMode).toMatchObject([{ reasonId: 1, reasonName: "Vacation" }]);
+  await toast("The employee is successfully added");
+  await edit("Nora Neu");
+  await page.locator(".absences tr", { hasText: "Vacation" }).waitFor();
+  await button("View blocking periods").click();
+  await page.locator(".absences .j-del-btn").click();
+  await dialog().getByLabel("The reason for the removal").fill("Stays here");
+  await page.keyboard.press("Enter");
+  await page.getByText("There is no blocking period").waitFor();
+});
+
+/** The last one, for the restart ends all sessions. */
+test("the editor outlives a lost connection and a restart of the server", async () => {
+  await open();
+  await button("Add an employee").click();
+  await field("full-name").fill("Oskar Offline");
+  await field("position").fill("Clerk");
+  await page.context().setOffline(true);
+  await page.locator(".lasting-line", { hasText: "No connection to the server since" }).waitFor();
+  await page.context().setOffline(false);
+  await pages.server.stop();
+  await pages.server.start();
+  const [login] = await Promise.all([
+    page.waitForEvent("popup"),
+    page.locator(".lasting-line").getByRole("link", { name: "Sign in" }).click(),
+  ]);
+  await login.getByLabel("User name").fill(root.login);
+  await login.getByLabel("Password").fill(root.password);
+  await login.keyboard.press("Enter");
+  await login.waitForURL("**/index.html");
+  await login.close();
+  await button("Save").click();
+  await toast("The employee is successfully added");
+  await row("Oskar Offline").waitFor();
+}, 120_000);

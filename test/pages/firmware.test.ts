@@ -1,0 +1,150 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
+import { Pages, root } from "../support/pages.ts";
+
+const PATH = "/device-management.html";
+const STATUS = "GET /converter/firmware/status";
+
+let pages: Pages;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  return () => pages.stop();
+});
+
+const converter = (id: number, type: string, line: object = {}, firmwareVersion = "3.0") => {
+  const record = converterRecord(id);
+  return { ...record, info: { ...record.info, type, firmwareVersion }, line: { ...record.line, ...line } };
+};
+const controller = (id: number, type: string, carrier: object = {}) => {
+  const record = controllerRecord(id);
+  return { ...record, type, converter: { ...record.converter, address: "192.168.10.20", ...carrier } };
+};
+
+const replies = {
+  "GET /converters": tableOf([
+    converter(1, "K480-WEB"),
+    converter(2, "K480-WEB", {}, "4.1"),
+    converter(3, "K480-WEB", {}, ""),
+    converter(4, "Another", { address: "gate-4.example" }),
+    converter(5, "Another", { type: "SERIAL", address: "/dev/ttyUSB0" }),
+    converter(6, "W-2T WiFi", { address: "10.0.0.5/?token=1" }),
+    { ...converter(7, "K480-WEB"), status: "DISCONNECTED" },
+  ]),
+  "GET /controllers": tableOf([
+    controller(1, "W-2T Net 16000"),
+    controller(2, "W-2T Net", { type: "Solvo-II EH WEB" }),
+    controller(3, "Solvo-II WiFi", { type: "SERIAL-1", address: "COM3" }),
+    controller(4, "Vantel Net"),
+    controller(5, "Solvo-VI NFC K Net"),
+    controller(6, "V-6 EHT Net"),
+    { ...controller(7, "W-2T Net"), busy: { operation: "READ_EVENTS", progress: 1, total: 2 } },
+  ]),
+  "POST /converter/1/firmware": answer({}, "CONVERTER_FIRMWARE_UPDATE_START"),
+};
+
+const button = (page: Page, text: string) =>
+  page.locator("tbody tr:visible", { hasText: text }).locator(".j-btn-firmware");
+const showControllers = (page: Page) => page.getByRole("radio", { name: "Controllers", exact: true }).check();
+
+const file = { name: "new.rom", mimeType: "application/octet-stream", buffer: Buffer.alloc(64) };
+
+/** From the button in the row to the choice of the file. */
+async function load(page: Page, text: string, chosen = file): Promise<void> {
+  await button(page, text).click();
+  const choosing = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Select the file" }).click();
+  await (await choosing).setFiles(chosen);
+}
+
+const dialog = (page: Page) => page.locator("#firmware-converters-modal");
+
+/** What a click on the button leads to: the address of a page, or the text of a dialog or a toast. */
+async function outcome(page: Page, text: string): Promise<string> {
+  const opening = page.waitForEvent("popup", { timeout: 3000 }).catch(() => undefined);
+  const told = page.locator("dialog[open] .dialog-title, .toast-message").last();
+  await button(page, text).click();
+  const isTold = told.waitFor({ timeout: 3000 }).then(() => told.innerText());
+  const result = await Promise.race([
+    isTold.catch(() => ""),
+    opening.then((popup) => popup?.url() ?? isTold),
+  ]);
+  await page.keyboard.press("Escape");
+  return result;
+}
+
+test("each model is updated in its own way", async () => {
+  const page = await pages.open(PATH, { login: root, replies });
+  await page.context().route(/192\.168|gate-4/, (route) => route.fulfill({ body: "" }));
+  const upload = "Converter firmware update";
+  expect(await outcome(page, "s/n: 211")).toBe(upload);
+  expect(await outcome(page, "s/n: 212")).toBe("http://192.168.10.20/");
+  expect(await outcome(page, "s/n: 213")).toBe(upload);
+  expect(await outcome(page, "s/n: 214")).toBe("http://gate-4.example/");
+  expect(await button(page, "s/n: 215").isDisabled()).toBe(true);
+  expect(await outcome(page, "s/n: 216")).toBe("");
+  expect(await button(page, "s/n: 217").isDisabled()).toBe(true);
+
+  await showControllers(page);
+  expect(await outcome(page, "s/n: 4682")).toBe("Controller firmware update");
+  expect(await outcome(page, "s/n: 4683")).toBe("http://192.168.10.20/");
+  expect(await outcome(page, "s/n: 4684")).toContain("could not be determined");
+  expect(await outcome(page, "s/n: 4685")).toBe("Vantel Net firmware update over USB");
+  expect(await outcome(page, "s/n: 4686")).toBe("Solvo-VI (NFC K Net) firmware update");
+  expect(await outcome(page, "s/n: 4687")).toContain("is not on the list of models");
+  expect(await button(page, "s/n: 4688").isDisabled()).toBe(true);
+  await page.context().close();
+}, 60_000);
+
+test("the update looks right", async () => {
+  const visit = {
+    login: root,
+    replies: { ...replies, [STATUS]: answer({ status: "progress", percent: 37 }) },
+  };
+  await pages.shoot("firmware-question", PATH, visit, (page) => button(page, "s/n: 211").click());
+  await pages.shoot("firmware-progress", PATH, visit, async (page) => {
+    await load(page, "s/n: 211");
+    await page.getByText("37%").waitFor();
+  });
+  await pages.shoot("firmware-guide", PATH, visit, async (page) => {
+    await showControllers(page);
+    await button(page, "s/n: 4686").click();
+  });
+  expect(pages.faults).toEqual([]);
+}, 120_000);
+
+test("the dialog stays through lost answers until the end is known", async () => {
+  let status: object = answer({ status: "progress", percent: 0 });
+  const page = await pages.open(PATH, { login: root, replies: { ...replies, [STATUS]: () => status } });
+  await load(page, "s/n: 211");
+  await dialog(page).getByText("Starting communication with the bootloader").waitFor();
+  for (let time = 0; time < 4; time++) await page.keyboard.press("Escape");
+  status = { code: 500, messageCode: "DEFAULT_MESSAGE" };
+  await page.waitForResponse((response) => response.status() === 500);
+  status = answer({ status: "progress", percent: 41 });
+  await dialog(page).getByText("do not turn off the power").waitFor();
+  expect(await dialog(page).getByRole("button", { name: "OK" }).isDisabled()).toBe(true);
+  status = answer({ status: "error", percent: null, message: "No answer" });
+  await dialog(page).getByText("No answer Details are in the system log.").waitFor();
+  const refreshed = page.waitForRequest(/\/converters\?/);
+  await page.keyboard.press("Enter");
+  await refreshed;
+  expect(await dialog(page).isVisible()).toBe(false);
+  await page.context().close();
+});
+
+test("a simulated converter gets its next firmware", async () => {
+  const browser = await pages.server.asRoot();
+  const line = { type: "TCP", address: "127.0.0.1", port: pages.site.port };
+  await browser.send("POST", "/converter", { info: {}, line });
+  const page = await pages.open(PATH, { login: root });
+  await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
+  const version = pages.site.firmware.version;
+  await load(page, "CONNECTED", { ...file, buffer: Buffer.from(pages.site.rom(2000)) });
+  await dialog(page).getByText("Firmware update completed successfully").waitFor({ timeout: 90_000 });
+  await dialog(page).getByRole("button", { name: "OK" }).click();
+  expect(pages.site.firmware.version).not.toBe(version);
+  await page.getByText(`Firmware: ${pages.site.firmware.version}`).waitFor();
+  expect(pages.faults).toEqual([]);
+}, 150_000);

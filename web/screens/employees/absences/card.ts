@@ -1,0 +1,177 @@
+import { html, nothing, render } from "lit-html";
+import type { ListedLockPeriod } from "../../../../src/routes/employeesLockController.ts";
+import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
+import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
+import { openingOf } from "../../../runtime/dialogs.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { LatestAnswer } from "../../../runtime/latest.ts";
+import { QueryAjax } from "../../../runtime/requests.ts";
+import { fullscreenButton, iconButton } from "../../../widgets/cells.ts";
+import { onRowClick } from "../../../widgets/table.ts";
+import { AbsenceDialog } from "./dialog.ts";
+import { type EnteredPeriod, type Period, periodsTable } from "./periods.ts";
+import { openPeriodRemoval } from "./removal.ts";
+
+type Summary = Pick<StoredPerson, "periodsLockMode" | "periodsLockModeQty">;
+
+const none: Summary = { periodsLockMode: [], periodsLockModeQty: 0 };
+
+/**
+ * The periods in which an employee's cards open no door: the one that matters now, or all of them. Those of a new
+ * employee are kept here until the employee is saved.
+ */
+export class Absences {
+  readonly #dialog = new AbsenceDialog();
+  /** Whether the employee is still the one whose editor is open. */
+  #isOpen = () => false;
+  readonly #edits = new LatestAnswer();
+  /** None while the employee is new. */
+  #employeeId?: number;
+  #isListed = false;
+  #periods: readonly Period[] = [];
+  #count = 0;
+
+  constructor(private readonly box: HTMLElement) {
+    onRowClick(box, this, "j-edit-btn", (period, button) => this.#edit(period, button));
+    onRowClick(box, this, "j-del-btn", (period) => this.#delete(period));
+  }
+
+  rowOf(element: Element): Period | undefined {
+    return this.#periods[Number(element.closest("tr")?.dataset.num)];
+  }
+
+  /** Without a person for a new employee. */
+  open(isOpen: () => boolean, person?: StoredPerson): void {
+    this.#isOpen = isOpen;
+    this.#employeeId = person?.id;
+    this.#isListed = !person;
+    this.#show(person ?? none);
+  }
+
+  /** Of a new employee. Stored ones have theirs already. */
+  get entered(): readonly Period[] {
+    return this.#employeeId === undefined ? this.#periods : [];
+  }
+
+  #show({ periodsLockMode, periodsLockModeQty }: Summary): void {
+    this.#change(periodsLockMode, periodsLockModeQty);
+  }
+
+  #change(periods: readonly Period[], count = this.#count): void {
+    this.#periods = periods;
+    this.#count = Math.max(count, 0);
+    this.#draw();
+  }
+
+  /** Turns to the other view once its periods are here. */
+  async #toggle(button: HTMLElement): Promise<void> {
+    const [id, isOpen] = [this.#employeeId, this.#isOpen];
+    const isListed = !this.#isListed;
+    const url = `${isListed ? "reasons-lock-employee" : "reason-lock-first-employee"}/${id}`;
+    const { ok, reply } = await whileBusy(button, () =>
+      QueryAjax<Summary & { absenceTime: Period[] | null }>({ url, method: "GET" }),
+    );
+    if (!ok || !isOpen()) return;
+    this.#isListed = isListed;
+    // The one that starts last comes first.
+    if (isListed) this.#change([...(reply.data?.absenceTime ?? [])].reverse());
+    else this.#show(reply.data ?? none);
+  }
+
+  #add(): void {
+    const [id, isOpen] = [this.#employeeId, this.#isOpen];
+    this.#dialog.open(async (period, button, dialog) => {
+      if (id === undefined) {
+        if (this.#periods.some((other) => overlap(other, period)))
+          this.#dialog.refuse(LANG_FILE.message.error.LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS);
+        else {
+          dialog.close();
+          this.#change([period, ...this.#periods], this.#count + 1);
+        }
+        return;
+      }
+      const reply = await runCommand<ListedLockPeriod>({
+        url: `reason-lock-employee/${id}`,
+        method: "POST",
+        data: period,
+        button,
+        opening: openingOf(dialog),
+      });
+      if (reply?.data && isOpen()) this.#change([reply.data, ...this.#periods], this.#count + 1);
+    });
+  }
+
+  async #edit({ id }: Period, button: HTMLElement): Promise<void> {
+    const isOpen = this.#isOpen;
+    const isLast = this.#edits.open();
+    const url = `reason-lock-employee/${id}`;
+    const { ok, reply } = await whileBusy(button, () => QueryAjax<ListedLockPeriod>({ url, method: "GET" }));
+    if (!ok || !reply.data || !isLast() || !isOpen()) return;
+    this.#dialog.open(async (period, button, dialog) => {
+      const opening = openingOf(dialog);
+      const reply = await runCommand<ListedLockPeriod>({ url, method: "PUT", data: period, button, opening });
+      const { data } = reply ?? {};
+      if (data && isOpen()) this.#change(this.#periods.map((other) => (other.id === id ? data : other)));
+    }, reply.data);
+  }
+
+  #delete(period: Period): void {
+    const isOpen = this.#isOpen;
+    const drop = () => {
+      if (isOpen())
+        this.#change(
+          this.#periods.filter((other) => other !== period),
+          this.#count - 1,
+        );
+    };
+    if (period.id === undefined) drop();
+    else openPeriodRemoval(period, drop);
+  }
+
+  #draw(): void {
+    const { edit, del, employee } = LANG_FILE;
+    const isNew = this.#employeeId === undefined;
+    const buttons = html`
+      ${isNew ? nothing : iconButton("j-edit-btn", "edit", edit)} ${iconButton("j-del-btn", "trash", del)}
+    `;
+    const periods = this.#periods.length
+      ? periodsTable(this.#periods, this.#isListed ? buttons : undefined)
+      : html`<p class="absences-empty">${employee.absenceTime.table.empty}</p>`;
+    render([this.#head(isNew), periods], this.box);
+  }
+
+  #head(isNew: boolean) {
+    const { title, qty, addAbsenceTimeBtn, viewAbsenceTimeBtn } = LANG_FILE.employee.absenceTime.table;
+    const button = (icon: string, label: string, handle: (button: HTMLElement) => unknown) => html`
+      <button
+        class="btn btn-icon"
+        type="button"
+        aria-label=${label}
+        data-tip
+        @click=${({ currentTarget }: Event) => handle(currentTarget as HTMLElement)}
+      >
+        <i class="fe fe-${icon}"></i>
+      </button>
+    `;
+    return html`
+      <header class="card-header">
+        <h2 class="card-title">${title} <span class="badge" aria-label=${qty} data-tip>${this.#count}</span></h2>
+        ${this.#isListed ? button("plus", addAbsenceTimeBtn, () => this.#add()) : nothing}
+        ${
+          isNew
+            ? nothing
+            : button(this.#isListed ? "chevron-up" : "edit", viewAbsenceTimeBtn, (toggle) =>
+                this.#toggle(toggle),
+              )
+        }
+        ${fullscreenButton()}
+      </header>
+    `;
+  }
+}
+
+/** Periods that share an instant overlap. */
+function overlap(one: EnteredPeriod, other: EnteredPeriod): boolean {
+  return Number(one.dateFrom) <= Number(other.dateTo) && Number(other.dateFrom) <= Number(one.dateTo);
+}

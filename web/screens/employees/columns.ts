@@ -1,0 +1,105 @@
+import { html, nothing } from "lit-html";
+import { styleMap } from "lit-html/directives/style-map.js";
+import type { ListedPerson } from "../../../src/routes/mangment/workersController.ts";
+import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { trunc } from "../../runtime/text.ts";
+import { doorTimeText } from "../../runtime/time.ts";
+import { iconButton } from "../../widgets/cells.ts";
+import { personPhoto } from "../../widgets/person.ts";
+import { REMOVED } from "../../widgets/states.ts";
+import type { Column } from "../../widgets/table.ts";
+
+/** With the direction in which the doors have seen somebody pass last. Nothing when that is too long ago. */
+export type ShownPerson = ListedPerson & { seen?: string };
+
+const NAME_LENGTH = 255;
+
+const directions: Record<string, { icon: string; dot: string }> = {
+  INSIDE: { icon: "log-in", dot: "is-inside" },
+  OUTSIDE: { icon: "log-out", dot: "is-outside" },
+};
+
+export function personColumns(): Column<ShownPerson>[] {
+  const { employee } = LANG_FILE;
+  return [
+    { name: "fullName", title: employee.name, width: 11, cell: name },
+    {
+      name: "state",
+      title: employee.state,
+      width: 5.5,
+      cell: ({ state }) => textUnder(employee.stateParam, state) ?? employee.noParameter,
+    },
+    { name: "location", title: employee.employeeLocation, isSortable: false, width: 8.5, cell: location },
+    {
+      name: "personalNumber",
+      title: employee.number,
+      width: 5.25,
+      cell: ({ personalNumber }) => trunc(personalNumber ?? ""),
+    },
+    {
+      name: "departments",
+      title: employee.departments,
+      isSortable: false,
+      width: 7.5,
+      cell: ({ departments }) => departments.map((department) => trunc(department ?? "")).join(", "),
+    },
+    {
+      name: "position",
+      title: employee.position,
+      width: 7,
+      cell: ({ position }) => trunc(position ?? ""),
+    },
+    {
+      name: "identifiersInfo",
+      title: employee.cards,
+      isSortable: false,
+      width: 4.5,
+      cell: ({ identifiersInfo: { qtyIdentifier, qtyActiveIdentifier } }) =>
+        `${qtyIdentifier} / ${qtyActiveIdentifier}`,
+    },
+    {
+      name: "actions",
+      title: employee.actions,
+      isSortable: false,
+      class: "cell-actions",
+      width: 11.75,
+      cell: buttons,
+    },
+  ];
+}
+
+function name({ fullName, isGuest, seen = "", avatarAnddirection }: ShownPerson) {
+  return html`
+    <span class="person">
+      <span class="seen-person ${directions[seen]?.dot ?? ""}">${personPhoto(avatarAnddirection.imgDist)}</span>
+      <span>
+        <span class="cell-main">${trunc(fullName ?? "", NAME_LENGTH)}</span>
+        ${isGuest ? html`<small class="guest-mark">${LANG_FILE.employee.guest}</small>` : nothing}
+      </span>
+    </span>
+  `;
+}
+
+function location({ location: { direction, entityName, entityColor, exitZone, time } }: ShownPerson) {
+  if (!entityName && time === "") return "";
+  const icon = directions[direction]?.icon;
+  const suffix = exitZone ? ` (${LANG_FILE.employee.exitZone})` : "";
+  return html`
+    <div class="zone-name" style=${styleMap({ "--zone": entityColor || undefined })}>
+      ${icon ? html`<i class="fe fe-${icon}"></i>` : nothing} ${trunc(entityName)}${suffix}
+    </div>
+    <div>${time === "" ? "" : doorTimeText(Number(time))}</div>
+  `;
+}
+
+function buttons({ state }: ShownPerson) {
+  const { historyMoving, historyUpdate, restore, edit, del } = LANG_FILE.employee.btn;
+  return html`
+    ${iconButton("j-history-moving", "map", historyMoving)} ${iconButton("j-history-update", "history", historyUpdate)}
+    ${
+      state === REMOVED
+        ? iconButton("j-btn-restore", "restore", restore)
+        : html`${iconButton("j-btn-edit", "edit", edit)} ${iconButton("j-btn-del", "trash", del)}`
+    }
+  `;
+}

@@ -1,0 +1,94 @@
+import { html, nothing, render } from "lit-html";
+import type { DepartmentsByParent } from "../../../../src/routes/mangment/departmentsController.ts";
+import { whileBusy } from "../../../runtime/busy.ts";
+import { find } from "../../../runtime/dom.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { LatestAnswer } from "../../../runtime/latest.ts";
+import { QueryAjax } from "../../../runtime/requests.ts";
+import { trunc } from "../../../runtime/text.ts";
+import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
+import { childrenOf } from "../../../widgets/trees.ts";
+
+/** The departments of the site. An employee belongs to one of them, or to none. */
+export class DepartmentChoice {
+  #chosen?: number;
+  #departments: DepartmentsByParent = {};
+  readonly #list: HTMLElement;
+  readonly #loads = new LatestAnswer();
+
+  constructor(
+    box: HTMLElement,
+    private readonly onChange: () => void,
+  ) {
+    this.#list = find(".j-entries", box);
+    startArrowKeys(this.#list, "[name=selected-department]");
+    this.#list.addEventListener("change", ({ target }) => {
+      const { checked, value } = target as HTMLInputElement;
+      this.#choose(checked ? Number(value) : undefined);
+    });
+    const refreshButton = find(".j-refresh", box);
+    refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => this.load()));
+  }
+
+  get chosen(): number | undefined {
+    return this.#chosen;
+  }
+
+  /** Without telling of a change. The list may still be to come. */
+  show(id: number | undefined): void {
+    this.#chosen = id;
+    this.#draw();
+  }
+
+  /** Whether the list is here now. After a failure it stays as it was. */
+  async load(): Promise<boolean> {
+    const isNews = this.#loads.poll();
+    const { ok, reply } = await QueryAjax<DepartmentsByParent>({ url: "departments", method: "GET" });
+    if (ok && isNews()) {
+      this.#departments = reply.data ?? {};
+      this.#draw();
+      // It was deleted meanwhile.
+      if (!this.#list.querySelector(":checked")) this.#choose(undefined);
+    }
+    return ok;
+  }
+
+  #choose(id: number | undefined): void {
+    if (id === this.#chosen) return;
+    this.show(id);
+    this.onChange();
+  }
+
+  #draw(): void {
+    const tree = this.#listBelow(0);
+    const { noDepartments } = LANG_FILE.employee;
+    render(tree === nothing ? html`<p class="choice-empty">${noDepartments}</p>` : tree, this.#list);
+  }
+
+  #listBelow(parentId: number): unknown {
+    const departments = childrenOf(this.#departments, parentId);
+    if (!departments.length) return nothing;
+    return html`
+      <ul class="department-choice">
+        ${departments.map(
+          ({ id, name, comment }) => html`
+            <li>
+              <label class="form-check form-switch">
+                <input
+                  class="form-check-input"
+                  type="checkbox"
+                  role="switch"
+                  name="selected-department"
+                  value=${id}
+                  .checked=${id === this.#chosen}
+                />
+                <span class="form-check-label">${trunc(name ?? "")}${comment ? ` (${trunc(comment)})` : ""}</span>
+              </label>
+              ${this.#listBelow(id)}
+            </li>
+          `,
+        )}
+      </ul>
+    `;
+  }
+}

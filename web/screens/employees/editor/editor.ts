@@ -1,0 +1,119 @@
+import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
+import { whileBusy } from "../../../runtime/busy.ts";
+import { runCommand } from "../../../runtime/command.ts";
+import type { Opening } from "../../../runtime/dialogs.ts";
+import { find } from "../../../runtime/dom.ts";
+import { focusFirstField } from "../../../runtime/forms.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
+import { QueryAjax } from "../../../runtime/requests.ts";
+import { AccessSettings } from "../../../widgets/accessSettings.ts";
+import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../../widgets/picture.ts";
+import type { PagedTable } from "../../../widgets/table.ts";
+import { Absences } from "../absences/card.ts";
+import type { ShownPerson } from "../columns.ts";
+import { view } from "../page.ts";
+import { AvailableCards } from "./cards.ts";
+import { DepartmentChoice } from "./departments.ts";
+import { PersonalInfo } from "./info.ts";
+
+/** A photo takes its time. Whoever gives up early finds the employee stored, and a namesake refused. */
+const PHOTO_TIMEOUT_MS = 60_000;
+
+const box = find(".j-management-worker");
+
+/** Adds employees and guests, and changes them. */
+export class EmployeeEditor {
+  readonly #info = new PersonalInfo(find(".j-info-worker", box));
+  readonly #photo = find(".j-avatar-row", box);
+  readonly #deletePhotoButton = find(".j-employee-avatar-delete", box);
+  readonly #cards = new AvailableCards(find(".j-free-card", box));
+  readonly #absences = new Absences(find(".j-absence-time-list", box));
+  readonly #access = new AccessSettings(find(".j-access-settings", box), "employee");
+  readonly #department = new DepartmentChoice(find(".j-departments-list", box), () =>
+    this.#access.changeDepartment(this.#department.chosen !== undefined),
+  );
+  /** What is saved, and under which id unless it's new. */
+  #opened?: { opening: Opening; id?: number };
+
+  constructor(private readonly people: PagedTable<ShownPerson>) {
+    initInputFileListeners();
+    const onClick = (selector: string, handle: (button: HTMLElement) => unknown) =>
+      find(selector).addEventListener("click", ({ currentTarget }) => handle(currentTarget as HTMLElement));
+    onClick(".j-open-add-box", (button) => this.#show(view.open(button)));
+    onClick(".j-back-to-list", view.close);
+    onClick(".j-save-info-worker", (button) => this.#save(button));
+    this.#deletePhotoButton.addEventListener("click", () => this.#deletePhoto());
+    people.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
+  }
+
+  async #edit(id: number, button: HTMLElement): Promise<void> {
+    const opening = view.open(button);
+    const { ok, reply } = await whileBusy(button, () =>
+      QueryAjax<StoredPerson>({ url: `worker/${id}`, method: "GET" }),
+    );
+    if (ok && reply.data && opening.isOpen()) this.#show(opening, reply.data);
+  }
+
+  #show(opening: Opening, person?: StoredPerson): void {
+    const { isOpen } = opening;
+    const { adding, editing } = LANG_FILE.employee;
+    this.#opened = { opening, id: person?.id };
+    find(".j-editor-title").textContent = person ? editing : adding;
+    this.#info.show(person);
+    dropPicture(this.#photo);
+    if (person) showAvatar(this.#photo, person.imgDist);
+    this.#deletePhotoButton.hidden = !person;
+    this.#cards.open(isOpen, person?.identifiers);
+    this.#absences.open(isOpen, person);
+    this.#department.show(person?.selectedDepartments[0]?.departmentsId ?? undefined);
+    void this.#access.open({ isOpen, stored: person, before: () => this.#loadDepartment() });
+    view.show();
+    focusFirstField(box);
+  }
+
+  /** The access settings may follow those of the department. */
+  async #loadDepartment(): Promise<boolean> {
+    const isLoaded = await this.#department.load();
+    if (isLoaded && this.#department.chosen !== undefined) this.#access.changeDepartment(true);
+    return isLoaded;
+  }
+
+  async #save(button: HTMLElement): Promise<void> {
+    const info = this.#info.read();
+    if (!info) ShowMessage("error", "EMPTY_INPUT");
+    const personalSettings = info && this.#access.read();
+    if (!personalSettings || !this.#opened) return;
+    const { opening, id } = this.#opened;
+    const { chosen } = this.#department;
+    const data = {
+      personalSettings,
+      selectedDepartments: chosen === undefined ? [] : [chosen],
+      periodsLockMode: this.#absences.entered,
+      identifiers: { exist: this.#cards.ticked.map((id) => ({ state: "exist", id })), new: [] },
+      ...info,
+    };
+    const avatar = await whileBusy(button, () => pictureOf(this.#photo));
+    void runCommand({
+      url: id ? `worker/${id}` : "worker",
+      method: id ? "PUT" : "POST",
+      data: { ...data, avatar },
+      timeout: avatar && PHOTO_TIMEOUT_MS,
+      button,
+      opening,
+      refresh: () => this.people.reload(),
+    });
+  }
+
+  #deletePhoto(): void {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    void runCommand({
+      url: `employee/avatar/delete/${id}`,
+      method: "DELETE",
+      button: this.#deletePhotoButton,
+      message: null,
+      refresh: () => opening.isOpen() && dropPicture(this.#photo),
+    });
+  }
+}

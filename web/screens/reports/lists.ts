@@ -1,0 +1,149 @@
+import { EventType } from "../../../src/core/eventTypes.ts";
+import type { ZoneController } from "../../../src/routes/controllers.ts";
+import type { DepartmentsByParent } from "../../../src/routes/mangment/departmentsController.ts";
+import type { ListedZone } from "../../../src/routes/mangment/objectsController.ts";
+import type { Person } from "../../../src/routes/mangment/workersController.ts";
+import { buttonLoader } from "../../runtime/busy.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { trunc } from "../../runtime/text.ts";
+import { eventTypeChoices, personChoice } from "../../widgets/choices.ts";
+import { type Choice, Picker, SelectizeDefaultVal } from "../../widgets/picker.ts";
+import { createTreeOption } from "../../widgets/treeLists.ts";
+import { childrenOf, createTreeArr, createTreeObject } from "../../widgets/trees.ts";
+
+/** What is chosen in the filter out of the lists of the server. */
+
+const NO_COLOUR = "#ced4da";
+
+/** A picker whose list depends on the rest of the filter. */
+class ListPicker extends Picker {
+  readonly #answers = new LatestAnswer();
+
+  constructor(
+    selector: string,
+    private readonly everything: Choice,
+    onChange?: () => void,
+  ) {
+    const field = find<HTMLSelectElement>(selector);
+    super(field, { options: [everything], all: String(everything.id), onChange });
+  }
+
+  /** The ids; none for all. */
+  get chosen(): string[] {
+    return this.value.filter((id) => id !== this.all);
+  }
+
+  /** What was chosen stays, as far as it's still on offer. Until that is known, no report can be asked for. */
+  async load<T>(url: string, choicesOf: (records: T[]) => Choice[]): Promise<void> {
+    const isWanted = this.#answers.open();
+    const held = this.chosen.length ? document.querySelectorAll<HTMLElement>(".j-report-get") : [];
+    for (const button of held) buttonLoader(button, "start");
+    this.isEnabled = false;
+    const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
+    if (!isWanted()) return;
+    this.setOptions([this.everything, ...choicesOf((ok && reply.data) || [])]);
+    SelectizeDefaultVal(this);
+    for (const button of held) buttonLoader(button, "stop");
+  }
+}
+
+export let departments: Picker;
+export let persons: ListPicker;
+export let entitys: ListPicker;
+export let controllers: ListPicker;
+export let eventTypes: Picker;
+
+/** Every zone there has ever been, for the figures of removed ones. */
+export let globalEntitysChartInfo: ListedZone[] = [];
+
+interface WorkingHours {
+  isNightShift: boolean;
+  isFlexitime: boolean;
+}
+
+const hours = new Map<string, WorkingHours>();
+
+export function drawLists(changed: { department: () => void; zones: () => void }): void {
+  const all = LANG_FILE.reports.page.timesheet.filter.all;
+  persons = new ListPicker(".j-employees", { id: 0, text: LANG_FILE.employee.filter.all });
+  entitys = new ListPicker(".j-entitys", { id: -1, text: all, colour: NO_COLOUR }, changed.zones);
+  controllers = new ListPicker(".j-controllers", { id: 0, text: all });
+  DrawEventsTypes();
+  const { selectTitle } = LANG_FILE.reports.page.timesheet.filter.departments;
+  departments = new Picker(find<HTMLSelectElement>('[name="select-department"]'), {
+    options: [{ id: 0, text: selectTitle }],
+    all: "0",
+    isSingle: true,
+    onChange: changed.department,
+  });
+}
+
+export function departmentId(): number {
+  return Number(departments.value[0] ?? 0);
+}
+
+/** Of the chosen department; nothing while all are chosen. */
+export function chosenHours(): WorkingHours | undefined {
+  return hours.get(String(departmentId()));
+}
+
+export async function getDepartments(): Promise<void> {
+  const { ok, reply } = await QueryAjax<DepartmentsByParent>({ url: "departments", method: "GET" });
+  const tree = (ok && reply.data) || {};
+  for (const parentId of Object.keys(tree))
+    for (const { id, schedule, isFlexitime } of childrenOf(tree, Number(parentId)))
+      hours.set(String(id), {
+        isNightShift: schedule?.isNightShift === true,
+        isFlexitime: isFlexitime === true,
+      });
+  const options = createTreeOption(0, 0, tree, document.createElement("option")).map(
+    ({ value, text, dataset }) => ({ id: value, text, fullText: dataset.fullText }),
+  );
+  const { selectTitle } = LANG_FILE.reports.page.timesheet.filter.departments;
+  departments.setOptions([{ id: 0, text: selectTitle }, ...options]);
+}
+
+export async function getEmployees(withRemoved: boolean, includeSubDepartments: boolean): Promise<void> {
+  const kind = withRemoved ? "all" : "allNotRemoved";
+  const query = includeSubDepartments ? "?includeSubDepartments=true" : "";
+  await persons.load<Person>(`employees/${kind}/short/department/${departmentId()}${query}`, (people) =>
+    people.map(personChoice),
+  );
+  persons.isEnabled = true;
+}
+
+export async function getEntitys(): Promise<void> {
+  await entitys.load<ListedZone>("objectList", (zones) =>
+    createTreeArr(0, 0, createTreeObject(zones)).map(({ id, name, breadcrumb, color }) => ({
+      ...{ id, text: name || "-", chosenText: trunc(breadcrumb.slice("->".length)) },
+      colour: color ?? NO_COLOUR,
+    })),
+  );
+  entitys.isEnabled = departmentId() > 0;
+}
+
+export async function getAllEntitys(): Promise<void> {
+  const { ok, reply } = await QueryAjax<ListedZone[]>({ url: "full/objectList", method: "GET" });
+  globalEntitysChartInfo = (ok && reply.data) || [];
+}
+
+/** Those of the chosen zones. */
+export async function getCntrls(): Promise<void> {
+  const zones = entitys.chosen.join() || "all";
+  await controllers.load<ZoneController>(`controllers/shortList/${zones}`, (listed) =>
+    listed.map(({ id, name, serial }) => ({
+      ...{ id, text: `${name ?? "-"} s/n[${serial}]` },
+      chosenText: `${trunc(name ?? "-")} [${serial}]`,
+    })),
+  );
+  controllers.isEnabled = departmentId() > 0;
+}
+
+function DrawEventsTypes(): void {
+  const field = find<HTMLSelectElement>(".j-events-types");
+  eventTypes = new Picker(field, { options: eventTypeChoices(), all: "all" });
+  eventTypes.select([EventType.EVENT_ENTER_SUCCESS]);
+}

@@ -1,0 +1,16 @@
+import { html } from "lit-html";
+import { LANG_FILE } from "../../runtime/language.ts";
+
+/* What stands in the place of a table that isn't there. */
+
+export function loading() {
+  const { sLoadingRecords } = LANG_FILE.dataTablesLanguage;
+  return html`
+    <p class="report-notice"><span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}</p>
+  `;
+}
+
+export function empty() {
+  const { noDataAvailableForThisPeriod } = LANG_FILE.reports.page;
+  return html`<h3 class="report-notice j-report-empty">${noDataAvailableForThisPeriod}</h3>`;
+}

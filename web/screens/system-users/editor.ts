@@ -1,0 +1,146 @@
+import type { EditedAccount, ListedAccount } from "../../../src/routes/users.ts";
+import { whileBusy } from "../../runtime/busy.ts";
+import { runCommand } from "../../runtime/command.ts";
+import type { Opening } from "../../runtime/dialogs.ts";
+import { find } from "../../runtime/dom.ts";
+import { Form, Refusal } from "../../runtime/forms.ts";
+import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
+import { anyText, email, filled } from "../../runtime/readers.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { EditorView } from "../../widgets/editorView.ts";
+import { dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
+import type { PagedTable } from "../../widgets/table.ts";
+import { LinksPanel } from "./links.ts";
+
+const SHORTEST_PASSWORD = 4;
+const ADMINISTRATOR = "administrator";
+const LOGIN_TAKEN = "SYSTEM_USER_ADD_ERROR_ALREADY_EXIST";
+/** The built-in administrator, who has neither a name nor a picture, and never another role. */
+const ROOT_ID = 1;
+
+const box = find(".j-account");
+
+type Account = Partial<EditedAccount>;
+
+/** The form that adds an account or changes one, with the login links of whom it shows. */
+export class AccountEditor {
+  readonly #view = new EditorView();
+  readonly #links = new LinksPanel();
+  readonly #form = new Form(box, {
+    login: filled,
+    "full-name": anyText,
+    email: (typed) => (typed.trim() ? email(typed) : ""),
+    role: anyText,
+    "lang-system": anyText,
+    "new-password": (typed) => this.#readPassword(typed),
+    "reenter-password": (typed) => this.#readPassword(typed),
+  });
+  readonly #picture = find(".j-avatar-row", box);
+  #opened?: { opening: Opening; id?: number };
+
+  constructor(private readonly accounts: PagedTable<ListedAccount>) {
+    const { title, ...roles } = LANG_FILE.systemUser.managementUser.role;
+    this.#offer(
+      "role",
+      Object.entries(roles).map(([role, name]) => [name, role]),
+    );
+    this.#offer(
+      "lang-system",
+      LANG_IN_SYSTEM.map((code) => [code.toUpperCase(), code]),
+    );
+    find(".j-add-user").addEventListener("click", ({ currentTarget }) =>
+      this.#show({}, this.#view.open(currentTarget as HTMLElement)),
+    );
+    accounts.onClick("j-edit", (account, button) => this.#edit(account, button));
+    find(".j-back").addEventListener("click", this.#view.close);
+    find(".j-user-avatar-delete").addEventListener("click", ({ currentTarget }) =>
+      this.#deletePicture(currentTarget as HTMLElement),
+    );
+    this.#form.onSubmit((typed, button) => {
+      const { login, "full-name": fullName, email, role = ADMINISTRATOR, "lang-system": lang } = typed;
+      const { "new-password": password, "reenter-password": again } = typed;
+      if (password === again) void this.#save({ login, fullName, email, role, lang, password }, button);
+      else this.#form.refuse("reenter-password", LANG_FILE.message.error.PASSWORDS_NOT_MATCH);
+    });
+  }
+
+  #offer(field: "role" | "lang-system", choices: [text: string, value: string][]): void {
+    this.#form.field(field).replaceChildren(...choices.map(([text, value]) => new Option(text, value)));
+  }
+
+  /** Shows nothing before the account has come, and its links. */
+  async #edit({ id, role }: ListedAccount, button: HTMLElement): Promise<void> {
+    const opening = this.#view.open(button);
+    const [{ ok, reply }] = await whileBusy(button, () =>
+      Promise.all([
+        QueryAjax<EditedAccount>({ url: `user/${id}`, method: "GET" }),
+        role !== ADMINISTRATOR && this.#links.open({ id, role, opening }),
+      ]),
+    );
+    if (ok && reply.data && opening.isOpen()) this.#show(reply.data, opening);
+  }
+
+  #show(account: Account, opening: Opening): void {
+    const { id, login, fullName, email, role = ADMINISTRATOR, lang, imgDist = null } = account;
+    const { addTitle, changeTitle, btnAdd, btnEdit } = LANG_FILE.systemUser.managementUser;
+    const isRoot = id === ROOT_ID;
+    this.#opened = { opening, id };
+    find(".j-editor-title", box).textContent = id ? changeTitle : addTitle;
+    find(".j-save", box).textContent = id ? btnEdit : btnAdd;
+    const language = lang ?? this.#form.field("lang-system").value;
+    this.#form.fill({ login, "full-name": fullName, email, role, "lang-system": language });
+    this.#form.field("login").readOnly = id !== undefined;
+    this.#form.field("full-name").readOnly = isRoot;
+    this.#form.field("role").disabled = isRoot;
+    dropPicture(this.#picture);
+    showAvatar(this.#picture, imgDist);
+    find(".j-avatar-box", box).hidden = isRoot;
+    find(".j-user-avatar-delete", box).hidden = !id;
+    find(".j-password-kept", box).hidden = !id;
+    find(".j-links").hidden = !id || role === ADMINISTRATOR;
+    this.#view.show();
+    this.#form.field(id ? "full-name" : "login").focus();
+  }
+
+  /** A stored account keeps its password when none is typed. Blanks are part of one. */
+  #readPassword(typed: string): string | Refusal {
+    const isTyped = (["new-password", "reenter-password"] as const).some(
+      (name) => this.#form.field(name).value,
+    );
+    if (this.#opened?.id && !isTyped) return "";
+    if (!typed) return new Refusal(LANG_FILE.field.empty);
+    return typed.length < SHORTEST_PASSWORD
+      ? new Refusal(LANG_FILE.message.error.PASSWORDS_MIN_LETTER_4)
+      : typed;
+  }
+
+  async #save(account: object, button: HTMLElement): Promise<void> {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    const avatarUser = (await whileBusy(button, async () => pictureOf(this.#picture))) ?? null;
+    await runCommand({
+      url: id ? `user/${id}` : "user",
+      method: id ? "PUT" : "POST",
+      data: { ...account, avatarUser },
+      button,
+      opening,
+      refresh: () => this.accounts.reload(),
+      refused: (code) => {
+        if (code === LOGIN_TAKEN && opening.isOpen())
+          this.#form.refuse("login", LANG_FILE.message.error[LOGIN_TAKEN]);
+      },
+    });
+  }
+
+  #deletePicture(button: HTMLElement): void {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    void runCommand({
+      url: `user/avatar/delete/${id}`,
+      method: "DELETE",
+      button,
+      message: null,
+      refresh: () => opening.isOpen() && dropPicture(this.#picture),
+    });
+  }
+}

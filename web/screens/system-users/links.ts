@@ -1,0 +1,91 @@
+import { html } from "lit-html";
+import type { TableReply } from "../../../src/routes/frame/list.ts";
+import type { ListedLink } from "../../../src/routes/users/links.ts";
+import { runCommand } from "../../runtime/command.ts";
+import { copyText } from "../../runtime/copying.ts";
+import type { Opening } from "../../runtime/dialogs.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { ShowMessage } from "../../runtime/messages.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { trunc } from "../../runtime/text.ts";
+import { iconButton } from "../../widgets/cells.ts";
+import { ShortTable } from "../../widgets/shortTable.ts";
+import { openLinkDialog } from "./linkDialog.ts";
+
+const TIMEOUT_MS = 5000;
+
+/** Whose links are shown, and for how long. */
+interface Holder {
+  id: number;
+  role: string;
+  opening: Opening;
+}
+
+/** The links by which one account signs in without a password. */
+export class LinksPanel {
+  readonly #links = new ShortTable<ListedLink>(find(".j-links .j-link-list"), { columns: columns() });
+  #holder?: Holder;
+
+  constructor() {
+    this.#links.onClick("link-key", ({ urlLink }) => CopyAuthLink(urlLink));
+    this.#links.onClick("j-check-link", ({ id }, button) => CheckLink(id, button));
+    this.#links.onClick("j-del-link", ({ id }, button) => this.#delete(id, button));
+    find(".j-links .j-create-link").addEventListener("click", () => {
+      if (this.#holder) void openLinkDialog(this.#holder, () => this.#load());
+    });
+  }
+
+  /** Settles once the links are drawn, or can't be had. */
+  open(holder: Holder): Promise<void> {
+    this.#holder = holder;
+    return this.#load();
+  }
+
+  /** Without links the server answers that there is nothing, which needs no message. */
+  async #load(): Promise<void> {
+    const holder = this.#holder;
+    const { ok, reply } = await QueryAjax<TableReply<ListedLink>>({
+      url: `links/${holder?.id}`,
+      method: "GET",
+      isQuiet: true,
+    });
+    if (holder?.opening.isOpen()) this.#links.show((ok && reply.data?.data) || []);
+  }
+
+  #delete(id: number, button: HTMLElement): void {
+    const refresh = () => this.#load();
+    void runCommand({ url: `user/link/${id}`, method: "DELETE", timeout: TIMEOUT_MS, button, refresh });
+  }
+}
+
+function columns() {
+  const { tableName, tableUrl, tableRedirectPage, tableOptions, check } = LANG_FILE.systemUser.authLink;
+  return [
+    { title: tableName, cell: ({ name }: ListedLink) => (name === null ? "-" : trunc(name)) },
+    {
+      title: tableUrl,
+      cell: ({ urlLink }: ListedLink) => html`
+        <button class="link-key" type="button" data-tip=${urlLink}>${trunc(urlLink ?? "")}</button>
+      `,
+    },
+    { title: tableRedirectPage, cell: ({ redirectPage }: ListedLink) => redirectPage },
+    {
+      title: tableOptions,
+      class: "cell-actions",
+      width: 7,
+      cell: () => html`
+        ${iconButton("j-check-link", "check", check)} ${iconButton("j-del-link", "trash", LANG_FILE.del)}
+      `,
+    },
+  ];
+}
+
+/** Tells whether the link works in this browser. */
+function CheckLink(id: number, button: HTMLElement): void {
+  void runCommand({ url: `link/check/${id}`, method: "GET", timeout: TIMEOUT_MS, button });
+}
+
+function CopyAuthLink(key: string | null): void {
+  if (copyText(`${location.host}/login/${key}`)) ShowMessage("success", "LINK_COPY_SUCCESSFULL", "ok");
+}
