@@ -88,11 +88,10 @@ export default async function measure(): Promise<Figure[]> {
   }
 }
 
-async function passOn({ Employee }: Models): Promise<void> {
-  const people = unwrap(await Employee.readData());
-  const name = await exportWorkers(people, "json");
-  const read = await readFile("json", readFileSync(join(exportFolder(), name)));
-  if (read?.length !== people.length) throw new Error("Somebody is missing.");
+async function passOn(models: Models): Promise<void> {
+  const { name, quantity } = unwrap(await exportWorkers(models, "json"));
+  const people = await readFile("json", readFileSync(join(exportFolder(), name)));
+  if (people?.length !== quantity) throw new Error("Somebody is missing.");
 }
 
 async function load(target: Models, path: string) {

@@ -1,62 +1,92 @@
+import type { Writable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { stringify } from "csv-stringify";
 import type { DetailedEmployee } from "../models/employee.ts";
-import { models } from "../models/index.ts";
+import type { Models } from "../models/registry.ts";
 import { writeDatedFile } from "../utils/datedFile.ts";
-import { attempt, type BasicResponse, found, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, ok } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { writeWorkbook } from "../utils/workbook.ts";
 import { exportFolder } from "./databaseDump.ts";
 import { workersSheet } from "./personnel/workersSheet.ts";
 import { element } from "./personnel/workersXml.ts";
 
-type People = readonly DetailedEmployee[];
+/** A new file, and how many people are in it. */
+interface Exported {
+  name: string;
+  quantity: number;
+}
+
+type People = AsyncIterable<DetailedEmployee>;
+type Write = (people: People, output: Writable) => Promise<void>;
 
 const AUTHOR = "Vemo";
-const properties = { creator: AUTHOR, lastModifiedBy: AUTHOR, created: new Date(1988, 0, 19) };
+const FIRST_RELEASE = new Date(1988, 0, 19);
 
-/** Writes people with their cards into a new file, and answers its name. */
-export function exportWorkers(people: People, format: "json" | "xml"): Promise<string> {
-  const texts = format === "json" ? jsonOf(people) : xmlOf(people);
-  return writeDatedFile(exportFolder(), "workers_", `.${format}`, (file) =>
-    pipeline(unhurried(texts), file.createWriteStream()),
+/** Writes everybody with their cards into a file. */
+export function exportWorkers(models: Models, format: "json" | "xml"): Promise<BasicResponse<Exported>> {
+  const textsOf = format === "json" ? jsonOf : xmlOf;
+  return written(models, "workers_", format, (people, output) =>
+    pipeline(unhurried(textsOf(people)), output),
   );
 }
 
-/** The same as a sheet, with a row for each card. Without people given, it is everybody. */
+/** The same as a sheet, with a row for each card. */
 export function exportWorkersInfoCsvOrXlsx(
+  models: Models,
   format: "csv" | "xlsx",
-  people?: People,
-): Promise<BasicResponse<string>> {
-  return attempt(async () => {
-    const sheet = workersSheet(people ?? found(await models.Employee.readData()) ?? []);
-    const name = await writeDatedFile(exportFolder(), "workers-", `.${format}`, (file) => {
-      const output = file.createWriteStream();
-      if (format === "xlsx") {
-        const dates = { lastPrinted: properties.created, modified: new Date() };
-        return writeWorkbook(output, { ...properties, ...dates }, [sheet]);
-      }
-      const columns = sheet.columns.map(({ title }) => title);
-      const cast = { date: (date: Date) => date.toISOString(), boolean: String };
-      return pipeline(unhurried(sheet.rows), stringify({ header: true, columns, cast }), output);
-    });
-    return ok("Create faile ok", name);
+): Promise<BasicResponse<Exported>> {
+  return written(models, "workers-", format, (people, output) => {
+    const sheet = workersSheet(people);
+    if (format === "xlsx") {
+      const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
+      const dates = { created: FIRST_RELEASE, lastPrinted: FIRST_RELEASE, modified: new Date() };
+      return writeWorkbook(output, { ...author, ...dates }, [sheet]);
+    }
+    const columns = sheet.columns.map(({ title }) => title);
+    const cast = { date: (date: Date) => date.toISOString(), boolean: String };
+    return pipeline(unhurried(sheet.rows), stringify({ header: true, columns, cast }), output);
   });
 }
 
-function* jsonOf(people: People): Generator<string> {
-  let separator = "[";
-  for (const person of people) {
+function written(
+  models: Models,
+  start: string,
+  format: string,
+  write: Write,
+): Promise<BasicResponse<Exported>> {
+  return attempt(async () => {
+    let quantity = 0;
+    async function* everybody() {
+      for await (const people of models.Employee.readDataInBlocks()) {
+        quantity += people.length;
+        yield* people;
+      }
+    }
+    const name = await writeDatedFile(exportFolder(), start, `.${format}`, (file) =>
+      write(everybody(), file.createWriteStream()),
+    );
+    return ok("Create faile ok", { name, quantity });
+  });
+}
+
+async function* jsonOf(people: People): AsyncGenerator<string> {
+  yield "[";
+  let separator = "";
+  for await (const person of people) {
     yield separator + JSON.stringify(workerOf(person));
     separator = ",";
   }
-  yield people.length > 0 ? "]" : "[]";
+  yield "]";
 }
 
-function* xmlOf(people: People): Generator<string> {
+async function* xmlOf(people: People): AsyncGenerator<string> {
   yield "<root>\n";
-  for (const [place, person] of people.entries())
-    yield (place > 0 ? "\n" : "") + element("worker", workerOf(person));
+  let separator = "";
+  for await (const person of people) {
+    yield separator + element("worker", workerOf(person));
+    separator = "\n";
+  }
   yield "\n</root>";
 }
 

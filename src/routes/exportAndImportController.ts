@@ -7,7 +7,7 @@ import { type FileKind, importPersonnel } from "../core/personnelImport.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { type Answer, answerTo, because, labelled, route } from "./frame/route.ts";
+import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { largeUpload, uploads } from "./frame/uploads.ts";
 
@@ -41,24 +41,20 @@ const exportDataUsersHandler = route(
   async ({ params }, { journal }) => {
     const format = ownFormats.find((own) => own === params.format);
     if (!format) return { key: "UNEXPTED_ERROR" };
-    const read = await models.Employee.readData();
-    const outcome = answerTo(
-      read,
-      { OK: "EMPLOYEES_GET_OK", ERROR_NOT_FOUND: "EMPLOYEES_GET_ERROR_NOT_FOUND" },
-      ["EMPLOYEES_GET_ERROR", labelled({ MESSAGE: read.message })],
-    );
-    if (outcome.key === "EMPLOYEES_GET_ERROR") return outcome;
-    journal(outcome);
-    const people = isOk(read) ? read.data : [];
-    if (format === "csv") {
-      const sheet = await exportWorkersInfoCsvOrXlsx(format, people);
-      if (isOk(sheet)) return exported(sheet.data);
-      return { key: "EXPORT_DATA_ERROR", details: labelled({ STATUS: sheet.status }) + because(sheet) };
+    const isSheet = format === "csv";
+    const file = isSheet
+      ? await exportWorkersInfoCsvOrXlsx(models, format)
+      : await exportWorkers(models, format);
+    if (isOk(file)) {
+      journal({ key: file.data.quantity > 0 ? "EMPLOYEES_GET_OK" : "EMPLOYEES_GET_ERROR_NOT_FOUND" });
+      return exported(file.data.name);
     }
-    return exportWorkers(people, format).then(exported, (error) => ({
-      key: "EXPORT_DATA_ERROR_NOT_WRITE_FILE",
-      details: labelled({ ERROR: error }),
-    }));
+    // What the database refuses has a status of its own.
+    if (file.status !== "UNEXPTED_ERROR")
+      return { key: "EMPLOYEES_GET_ERROR", details: labelled({ MESSAGE: file.message }) };
+    return isSheet
+      ? { key: "EXPORT_DATA_ERROR", details: labelled({ STATUS: file.status }) + because(file) }
+      : { key: "EXPORT_DATA_ERROR_NOT_WRITE_FILE", details: labelled({ ERROR: file.message }) };
   },
 );
 
@@ -67,8 +63,8 @@ const exportDataToMRVDataExelHandler = route(
   "EXPORT_DATA_TO_MRV_EXEL",
   "always",
   async () => {
-    const sheet = await exportWorkersInfoCsvOrXlsx("xlsx");
-    if (isOk(sheet)) return exported(sheet.data);
+    const sheet = await exportWorkersInfoCsvOrXlsx(models, "xlsx");
+    if (isOk(sheet)) return exported(sheet.data.name);
     return { key: "EXPORT_DATA_ERROR", details: labelled({ MESSAGE: sheet.message }) };
   },
 );

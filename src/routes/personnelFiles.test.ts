@@ -1,5 +1,7 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import "../../test/support/dataDirectory.ts";
+import { dataDirectory } from "../../test/support/dataDirectory.ts";
 
 const { serveApi } = await import("../../test/support/api.ts");
 const { models } = await import("../models/index.ts");
@@ -206,9 +208,12 @@ test.each([
 });
 
 test("a failed read makes no empty file", async () => {
-  vi.spyOn(models.Employee, "readData").mockResolvedValue({ status: "ERROR", message: "away" } as never);
+  await addPeople();
+  const files = () => readdirSync(join(dataDirectory, "export"));
+  const before = files();
+  await models.connection.sequelize.query("ALTER TABLE Parameters RENAME TO Away");
   for (const path of ["workers/json", "workers/csv"])
     expect(await api.send("GET", `/export/${path}`)).toMatchObject({ messageCode: "EMPLOYEES_GET_ERROR" });
   expect(await api.send("GET", "/export/miravo")).toMatchObject({ messageCode: "EXPORT_DATA_ERROR" });
-  vi.restoreAllMocks();
+  expect(files()).toEqual(before);
 });

@@ -26,13 +26,13 @@ const titles = {
 
 const names = Object.keys(titles) as (keyof typeof titles)[];
 
-export function workersSheet(people: readonly DetailedEmployee[]): Sheet {
+export function workersSheet(people: AsyncIterable<DetailedEmployee>): Sheet {
   const columns = Object.values(titles).map((title) => ({ title, width: 45 }));
   return { name: "Export from Vemo", columns, rows: rowsOf(people) };
 }
 
-function* rowsOf(people: readonly DetailedEmployee[]): Generator<Cell[]> {
-  for (const person of people) {
+async function* rowsOf(people: AsyncIterable<DetailedEmployee>): AsyncGenerator<Cell[]> {
+  for await (const person of people) {
     const [lastName, firstName, middleName] = person.fullName.split(" ");
     const department = person.departmentsInfo.map(({ name }) => name).join();
     const birthday = dateOf(person.birthday);

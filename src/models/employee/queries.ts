@@ -121,6 +121,16 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
+  /** Everybody, the newest first. What fails is thrown, as a result. */
+  async *readDataInBlocks(): AsyncGenerator<DetailedEmployee[]> {
+    try {
+      for await (const employees of this.table.blocks({}, { direction: "DESC" }))
+        yield await detailedRecords(this.models, employees);
+    } catch (error) {
+      throw errorFromModel(error);
+    }
+  }
+
   readDataReport(query: ReportQuery) {
     return attempt(async () => {
       const where = await within(this.models, {
