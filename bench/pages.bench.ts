@@ -1,75 +1,23 @@
-import { controllerRecord, tableOf } from "../test/support/deviceRecords.ts";
-import { Pages, root } from "../test/support/pages.ts";
-import { type Figure, median } from "./figure.ts";
+import { Pages } from "../test/support/pages.ts";
+import type { Figure } from "./figure.ts";
+import { measureAccessMap } from "./pages/accessMap.ts";
+import { measureDevices } from "./pages/devices.ts";
+import { measureEmployees } from "./pages/employees.ts";
+import { measurePhotoVerification } from "./pages/photoVerification.ts";
+import { measureSynchronisation } from "./pages/synchronisation.ts";
 
-const PATH = "/device-management.html";
-const CONTROLLERS = 100;
-const ROUNDS = 9;
-
-/** The device page is open all day, and opened again from every other page. */
+/** What the browser has to do for pages that are open all day, or that show a lot. */
 export default async function measure(): Promise<Figure[]> {
   const pages = await Pages.start();
   try {
-    return [await reloading(pages), await openingAgain(pages)];
+    return [
+      ...(await measureDevices(pages)),
+      await measureEmployees(pages),
+      await measureAccessMap(pages),
+      await measureSynchronisation(pages),
+      await measurePhotoVerification(pages),
+    ];
   } finally {
     await pages.stop();
   }
-}
-
-/** In the page: clicks, and waits until the table says how many records there are and is painted. */
-const redraw = (button: string, total: number) => `new Promise((resolve) => {
-  const table = document.querySelector(".j-controllers-list .j-table");
-  const drawn = new MutationObserver(() => {
-    if (!table.querySelector(".table-foot")?.textContent.includes("${total}")) return;
-    drawn.disconnect();
-    requestAnimationFrame(() => setTimeout(resolve));
-  });
-  drawn.observe(table, { childList: true, characterData: true, subtree: true });
-  document.querySelector("${button}").click();
-})`;
-
-/** A list that asks for its records every three seconds may work only for those that have changed. */
-async function reloading(pages: Pages): Promise<Figure> {
-  const data = Array.from({ length: CONTROLLERS }, (_, place) => controllerRecord(place + 1));
-  let total = 1000;
-  const reply = () => ({ ...tableOf(data), recordsFiltered: total });
-  const page = await pages.open(PATH, { login: root, replies: { "GET /controllers": reply } });
-  const browser = await page.context().newCDPSession(page);
-  await browser.send("Performance.enable");
-  const work = async () => {
-    const { metrics } = await browser.send("Performance.getMetrics");
-    return metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN;
-  };
-  const workFor = async (button: string) => {
-    const before = await work();
-    await page.evaluate(redraw(button, ++total));
-    return (await work()) - before;
-  };
-  const drawings: number[] = [];
-  const reloads: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    drawings.push(await workFor("[value=controllers-list-view]"));
-    reloads.push(await workFor(".j-controllers-list .j-refresh"));
-  }
-  await page.context().close();
-  const value = median(reloads) / median(drawings);
-  return {
-    name: "reloading 100 unchanged controllers",
-    value,
-    limit: 0.25,
-    unit: "of the work of drawing them",
-  };
-}
-
-/** Scripts, styles and texts come out of the browser's cache. */
-async function openingAgain(pages: Pages): Promise<Figure> {
-  const page = await pages.open(PATH, { login: root });
-  await page.waitForLoadState("networkidle");
-  await page.goto(PATH);
-  await page.waitForLoadState("networkidle");
-  const value =
-    await page.evaluate(`[...performance.getEntriesByType("navigation"), ...performance.getEntriesByType("resource")]
-    .reduce((sum, { transferSize }) => sum + transferSize, 0) / 1000`);
-  await page.context().close();
-  return { name: "opening the device page again", value: Number(value), limit: 50, unit: "kB" };
 }

@@ -43,7 +43,7 @@ export class Console {
       this.consoleReady = false;
       this.onCloseCallback?.();
     });
-    window.load(shellPage("console.html")).catch(console.error);
+    window.load(shellPage("console.html"));
   }
 
   close(): void {

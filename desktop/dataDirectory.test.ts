@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { prepareEnvironment } from "./dataDirectory.ts";
 
 const checkout = process.cwd();
@@ -20,6 +20,8 @@ function bundleIn(name: string, beside?: string) {
   if (beside) writeFileSync(join(parent, beside), "");
   return { platform: "darwin", executable: join(parent, "Tessaro.app/Contents/MacOS/Tessaro") } as const;
 }
+
+afterAll(() => rmSync(folder, { recursive: true }));
 
 beforeEach(() => {
   for (const name of ["ENV_FILE", "APP_DATA_DIR", "APPIMAGE"]) vi.stubEnv(name, undefined);

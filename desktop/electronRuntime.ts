@@ -105,14 +105,16 @@ function look(options: WindowOptions, bridge?: string): BrowserWindowConstructor
     width,
     height,
     autoHideMenuBar: true,
-    webPreferences: { ...isolation, preload: bridge },
+    // Without plugins there is no viewer for PDF files.
+    webPreferences: { ...isolation, plugins: true, preload: bridge },
   };
 }
 
 function wrap(window: BrowserWindow, options: WindowOptions): ShellWindow {
   const { webContents } = window;
   const wrapped: ShellWindow = {
-    load: (address) => window.loadURL(address),
+    // It also fails when a page leads on to another at once, as the start page does to the login.
+    load: (address) => void window.loadURL(address).catch(() => {}),
     show: () => window.show(),
     hide: () => window.hide(),
     focus: () => window.focus(),

@@ -54,7 +54,7 @@ export interface WindowOptions {
 
 /** Its pages run isolated from the shell, and its menu bar is hidden. */
 export interface ShellWindow {
-  load(address: string): Promise<void>;
+  load(address: string): void;
   show(): void;
   hide(): void;
   focus(): void;

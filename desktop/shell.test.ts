@@ -1,6 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { expect, test, vi } from "vitest";
 import { HeadlessRuntime } from "../test/support/headlessRuntime.ts";
 import { TestServer } from "../test/support/server.ts";
@@ -23,8 +21,7 @@ test("a second instance ends at once", async () => {
 });
 
 test("tells which folder it can't use, and ends", async () => {
-  const file = join(mkdtempSync(join(tmpdir(), "tessaro-")), "a file");
-  writeFileSync(file, "");
+  const file = fileURLToPath(import.meta.url);
   const runtime = start(file);
   const box = await runtime.box();
   expect(box.message).toContain(file);

@@ -69,7 +69,7 @@ export class Shell {
 
   private async startServer(): Promise<void> {
     const isAlone = await this.server.start({
-      listening: (address) => void this.mainWindow?.load(address).catch(console.error),
+      listening: (address) => this.mainWindow?.load(address),
       late: () =>
         this.tell("Сервер не запустился. Подробности в журнале logs/SystemLog.").catch(console.error),
     });
@@ -106,7 +106,7 @@ export class Shell {
     window.onClosed(() => {
       this.mainWindow = undefined;
     });
-    window.load(this.server.url ?? shellPage("loading.html")).catch(console.error);
+    window.load(this.server.url ?? shellPage("loading.html"));
   }
 
   private showWindow(): void {

@@ -139,6 +139,8 @@ describe.each(dialects)("%s", (dialect) => {
     const file = readFileSync(join(server.dataDir, "logs/sysinfo.json"), "utf8");
     expect(JSON.parse(file)).toEqual((body as { data: unknown }).data);
     expect(file).not.toContain("connect.sid");
+    // The maker's host is set nowhere here.
+    expect(await root.get("/sysinfosend")).toMatchObject({ status: 500, body: { messageCode: "ERROR" } });
   });
 
   test("a failure of the database stays inside", async () => {

@@ -1,7 +1,4 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { TestServer } from "./support/server.ts";
 
@@ -16,7 +13,7 @@ test.runIf(process.env.BUILT_SERVER)(
 );
 
 test("says in one sentence that the runtime can't be fetched", () => {
-  const nowhere = mkdtempSync(join(tmpdir(), "tessaro-runtime-"));
+  const nowhere = "/nowhere";
   const script = 'import("./tools/prepare.mjs").then(({ fetchRuntime }) => fetchRuntime())';
   const { status, stdout, stderr } = spawnSync(process.execPath, ["-e", script], {
     encoding: "utf8",

@@ -17,8 +17,11 @@ export const statusPage: RequestHandler = (_request, response) => {
 <meta charset="utf-8">
 <meta http-equiv="refresh" content="5">
 <title>Server status</title>
+<script src="/theme.js"></script>
 <style>
-body { font: 16px system-ui, sans-serif; margin: 1.5rem; color-scheme: light dark }
+[data-theme="light"] { color-scheme: light }
+[data-theme="dark"] { color-scheme: dark }
+body { font: 16px system-ui, sans-serif; margin: 1.5rem }
 th { text-align: left; font-weight: 600; padding: .25rem 2rem .25rem 0 }
 </style>
 </head>

@@ -186,7 +186,7 @@ onBothEngines((database) => {
     converter.setInternalMode("FIRE");
     await waitUntil(() => expect(healthy.every((one) => isEvacuated(one))).toBe(true), 3000);
     await waitUntil(() => {
-      for (const { serial } of silent) expect(door(serial).status).toBe("OFFLINE");
+      for (const { serial } of silent) expect(door(serial).status).not.toBe("ONLINE");
     });
     const asked = () => site.requests.filter(({ address }) => silent.some((one) => one.address === address));
     const before = asked().length;

@@ -181,9 +181,8 @@ onBothEngines((database) => {
     const { card } = await addPerson({ 1: "ever" });
     await write(card, 1);
     await models.Identifier.deleteWorkerToIdentifier(card);
-    await vi.waitFor(async () => expect(await models.WaitingAccessChange.table.count()).toBe(1), {
-      interval: 1,
-    });
+    // Whoever has read that the card is taken back relies on it.
+    expect(await models.WaitingAccessChange.table.count()).toBe(1);
     access.stop();
     start();
     const failing = vi
@@ -214,13 +213,15 @@ onBothEngines((database) => {
     const kept = await addPerson({ 1: "ever" });
     const withdrawn = await addPerson({ 1: "never" });
     const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
+    const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
-    const all = [kept, withdrawn, begun, taken, found].map(({ card }) => card);
+    const all = [kept, withdrawn, begun, switchedOff, taken, found].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
     await models.ControllerMemory.table.update(
       { updateTime: before },
-      { identifierId: [begun.card, taken.card] },
+      { identifierId: [begun.card, switchedOff.card, taken.card] },
     );
+    await models.Identifier.table.update({ active: 0 }, { id: switchedOff.card });
     await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
     start();
     await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
@@ -228,6 +229,7 @@ onBothEngines((database) => {
     expect(await Promise.all(all.map(tasks))).toEqual([
       {},
       { 1: "never" },
+      { 1: "ever" },
       { 1: "ever" },
       { 1: "delete", 4: "delete" },
       {},

@@ -60,7 +60,7 @@ export class WorkersMangementHandlerClass {
         onRecord: () => this.invokeBuild(),
         onAccess: (change) => {
           this.invokeBuild();
-          smartProcessor.eventHandler([change]);
+          return smartProcessor.eventHandler([change]);
         },
       }),
       every(1000, "AUTO_BUILD_HANDLER", () => this.autoBuildHandler()),
@@ -176,9 +176,9 @@ export class WorkersMangementHandlerClass {
     if (this.lastLook === undefined) {
       unwrap(await this.bringUpToDate());
       const { workersAccessRulesMap: workers, entitiesMap: zones } = this;
-      this.smartProcessor.eventHandler(await findOutdated(this.models, workers, zones));
+      await this.smartProcessor.eventHandler(await findOutdated(this.models, workers, zones));
     } else if (now - this.lastLook >= LOOK_INTERVAL_MS)
-      this.smartProcessor.eventHandler(await findBegun(this.models, this.lastLook, now));
+      await this.smartProcessor.eventHandler(await findBegun(this.models, this.lastLook, now));
     else return;
     this.lastLook = now;
   }

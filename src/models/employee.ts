@@ -128,7 +128,7 @@ export class Employee extends EmployeeQueries {
       for (const { id } of await this.table.find({ columns: ["id"], where })) {
         unwrap(await this.models.Parameter.replaceAccess({ employeeId: id }, noAccess));
         const message = "Update parameters after delete departaments";
-        this.events.raise("PARAMETER_UPDATE", ok(message, { employeeId: id }));
+        await this.events.tell("PARAMETER_UPDATE", ok(message, { employeeId: id }));
       }
       return ok("Delete department done successfuly.");
     }, reduceModelResponse);

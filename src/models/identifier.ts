@@ -72,7 +72,7 @@ export class Identifier extends IdentifierQueries {
         ? ok(`Create identifier done. ID:${row.id} Number:${row.number}`, row)
         : failure("ERROR_ALREADY_EXIST", `Identifiers already ${row.number} exists`, row);
       this.events.raise("CREATE", result);
-      if (isNew) this.tell("IDENTIFIER_UPDATE", row.id);
+      if (isNew) await this.tell("IDENTIFIER_UPDATE", row.id);
       return result;
     }, this.events.raiseFailure("CREATE"));
   }
@@ -122,7 +122,7 @@ export class Identifier extends IdentifierQueries {
       const changed = await this.table.update({ employeeId }, { id, ...current });
       if (!changed)
         return failure("ERROR_INVALID_DATA", "Switch employeeId to identifier done with errors", changed);
-      this.tell("IDENTIFIER_ASSIGN", id);
+      await this.tell("IDENTIFIER_ASSIGN", id);
       return this.events.raise("UPDATE", ok("Update employeeId to identifier done successfully", changed));
     }, errorFromModel);
   }
@@ -134,7 +134,7 @@ export class Identifier extends IdentifierQueries {
       const cards = await this.table.find({ columns: ["id"], where: { employeeId } });
       const released = { employeeId: null, active: RowState.OFF };
       const changed = await this.table.update(released, { id: cards.map(({ id }) => id) });
-      for (const { id } of cards) this.tell("IDENTIFIER_UNASSIGN", id);
+      await Promise.all(cards.map(({ id }) => this.tell("IDENTIFIER_UNASSIGN", id)));
       const done = "Delete employeeId to identifier done successfully";
       return this.events.raise("UPDATE", changed ? ok(done, changed) : ok(done));
     }, reduceModelResponse);
@@ -144,7 +144,7 @@ export class Identifier extends IdentifierQueries {
   deleteWorkerToIdentifier(id: number): Promise<BasicResponse<number>> {
     return attempt(async () => {
       const changed = await this.table.update({ employeeId: null }, { id });
-      if (changed) this.tell("IDENTIFIER_UNASSIGN", id);
+      if (changed) await this.tell("IDENTIFIER_UNASSIGN", id);
       const result = changed
         ? ok("Delete employeeId to identifier done successfully", changed)
         : failure("ERROR_INVALID_DATA", "Delete employeeId to identifier done with errors", changed);
@@ -164,7 +164,7 @@ export class Identifier extends IdentifierQueries {
   deleteIdentifier(id: number): Promise<BasicResponse<number>> {
     return attempt(async () => {
       const changed = await this.table.update({ active: RowState.REMOVED, employeeId: null }, { id });
-      if (changed) this.tell("IDENTIFIER_DELETE", id);
+      if (changed) await this.tell("IDENTIFIER_DELETE", id);
       const result = changed
         ? ok("Delete identifier successful", id)
         : failure("ERROR", "Error delete identifier", id);
@@ -227,7 +227,7 @@ export class Identifier extends IdentifierQueries {
         { id },
       );
       const result = this.events.raise("UPDATE", ok("Update identifier done successfully", changed));
-      this.tell(owner === 0 && stored.employeeId ? "IDENTIFIER_UNASSIGN" : "IDENTIFIER_UPDATE", id);
+      await this.tell(owner === 0 && stored.employeeId ? "IDENTIFIER_UNASSIGN" : "IDENTIFIER_UPDATE", id);
       return result;
     }, reduceModelResponse);
   }
@@ -246,8 +246,8 @@ export class Identifier extends IdentifierQueries {
     }, errorFromModel);
   }
 
-  private tell(name: keyof typeof EventsAlias, identifierId: number): void {
-    this.events.raise(name, ok("OK", { identifierId }));
+  private tell(name: keyof typeof EventsAlias, identifierId: number): Promise<BasicResponse> {
+    return this.events.tell(name, ok("OK", { identifierId }));
   }
 
   private inTurns<T>([next, ...others]: string[], operation: () => Promise<T>): Promise<T> {
@@ -277,7 +277,7 @@ export class Identifier extends IdentifierQueries {
       if (stored.active === RowState.REMOVED)
         return reduceModelResponse(failure("ERROR_ACCESS_DENIED", "This identifier deleted"));
       await this.table.update({ active }, { id });
-      this.tell("IDENTIFIER_UPDATE", id);
+      await this.tell("IDENTIFIER_UPDATE", id);
       return this.events.raise("UPDATE", ok(done, { ...stored, active }));
     }, reduceModelResponse);
   }

@@ -139,7 +139,7 @@ export class Parameter extends ExchangeableModel<Columns> {
       const { employeeId = null, departmentId = null } = parameter ?? {};
       if (!employeeId && !departmentId) return wrongIncomingData(parameter);
       const owner = { ...parameter, employeeId, departmentId };
-      return this.events.raise("PARAMETER_UPDATE", ok("Event PARAMETER_UPDATE sent successfully.", owner));
+      return this.events.tell("PARAMETER_UPDATE", ok("Event PARAMETER_UPDATE sent successfully.", owner));
     }, reduceModelResponse);
   }
 

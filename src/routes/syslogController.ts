@@ -1,5 +1,7 @@
 import { models } from "../models/index.ts";
+import type { SysLogEventRow } from "../models/systemLog.ts";
 import { isOk } from "../utils/response.ts";
+import type { Json } from "./frame/json.ts";
 import { pageAnswer } from "./frame/list.ts";
 import { sameColumns, tableRequest } from "./frame/read.ts";
 import { because, route } from "./frame/route.ts";
@@ -8,6 +10,8 @@ import { createRouter } from "./frame/router.ts";
 const columns = sameColumns("time", "module", "facility", "user", "ip", "message");
 
 export const router = createRouter();
+
+export type JournalEntry = Json<SysLogEventRow>;
 
 router.get(
   "/syslog",

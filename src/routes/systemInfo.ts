@@ -1,10 +1,13 @@
 import { ModuleLog } from "../core/moduleLog.ts";
 import { buildSnapshot, sendTelemetry, sysInfoSnapshot } from "../core/systemInfo.ts";
 import { isOk } from "../utils/response.ts";
+import type { Json } from "./frame/json.ts";
 import { route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
 const log = new ModuleLog("SYSTEM_INFO");
+
+export type SystemInfo = Json<Awaited<ReturnType<typeof buildSnapshot>>>;
 
 export const router = createRouter();
 
@@ -21,8 +24,10 @@ router.get(
 router.get(
   "/sysinfosend",
   route("SYSTEM_INFO", "SYSTEM_INFO_INFO", "exceptions", async ({ core, headers, query }) => {
+    const { TELEMETRY_HOST } = process.env;
+    if (!TELEMETRY_HOST) return { key: "ERROR", details: " MESSAGE: [TELEMETRY_HOST is not set]" };
     const snapshot = await buildSnapshot(core, headers);
-    void sendTelemetry(snapshot, String(query.errorinfo));
+    void sendTelemetry(TELEMETRY_HOST, snapshot, String(query.errorinfo));
     return { key: "SYSTEM_LOG_GET_OK", data: snapshot };
   }),
 );

@@ -259,6 +259,9 @@ test("whoever badges is on the screen within 3 s, also after the line was cut", 
   const browser = await openYard(pages, CARD);
   await browser.send("POST", "/user", { login: "guard", password: "secret", role: "security" });
   const page = await pages.open(PATH, { login: { login: "guard", password: "secret" } });
+  const connecting = page.waitForEvent("websocket");
+  await page.reload();
+  await (await connecting).waitForEvent("framesent");
   const badge = () => expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 });
   await badge().toBe("admitted");
   const start = Date.now();

@@ -72,11 +72,17 @@ describe("signing in", () => {
 describe("the menu", () => {
   const link = (name: string) => page.locator(".frame-top a", { hasText: name });
 
-  test("of the administrator mutes the pages that are still to come", async () => {
-    page = await pages.open("/index.html", { login: root });
+  test("mutes the pages that are still to come", async () => {
+    const systemLog = { icon: "", href: "/still-to-come.html" };
+    const menu = { code: 200, data: { name: "administrator", menu: { systemLog } } };
+    page = await pages.open("/index.html", { login: root, replies: { "GET /user/menu": menu } });
     expect(await link("System Journal").getAttribute("href")).toBeNull();
     expect(await link("System Journal").getAttribute("aria-disabled")).toBe("true");
-    expect(await link("System users").getAttribute("aria-disabled")).toBe("true");
+  });
+
+  test("of the administrator leads to all pages", async () => {
+    page = await pages.open("/index.html", { login: root });
+    expect(await link("System users").getAttribute("href")).toBe("/system-users.html");
     expect(await link("Documentation").getAttribute("target")).toBe("_blank");
     expect(await link("System monitoring").getAttribute("aria-current")).toBe("page");
   });

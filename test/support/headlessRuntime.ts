@@ -1,6 +1,7 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { afterAll } from "vitest";
 import type {
   Answer,
   Box,
@@ -15,13 +16,16 @@ import { until } from "./until.ts";
 
 const nothing = () => {};
 
+const users = mkdtempSync(join(tmpdir(), "tessaro-users-"));
+afterAll(() => rmSync(users, { recursive: true }));
+
 /** A desktop without a screen: tests see its windows, boxes and menus, and do what its user would. */
 export class HeadlessRuntime implements Runtime {
   platform: NodeJS.Platform = "linux";
   isPackaged = true;
   executable = "/opt/Tessaro/tessaro";
   homeDirectory = "/home/operator";
-  readonly settingsDirectory = mkdtempSync(join(tmpdir(), "tessaro-desktop-"));
+  readonly settingsDirectory = mkdtempSync(join(users, "user-"));
   /** It keeps secrets by writing them backwards. */
   secretStore = "gnome_libsecret";
   readonly secrets = {
@@ -206,7 +210,7 @@ export class HeadlessWindow implements ShellWindow {
     return window;
   }
 
-  async load(address: string): Promise<void> {
+  load(address: string): void {
     this.navigate(address);
   }
   show = () => {

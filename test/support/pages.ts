@@ -121,9 +121,8 @@ export class Pages {
       const page = await this.open(path, { ...visit, width });
       await prepare(page);
       for (const theme of themes) {
-        await page.evaluate(
-          `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`,
-        );
+        const paint = `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`;
+        await Promise.all(page.frames().map((frame) => frame.evaluate(paint)));
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
@@ -136,6 +135,19 @@ export class Pages {
     };
     await Promise.all(widths.map(shootAt));
   }
+}
+
+/** Keeps the answer to a request from the page until the test lets it go, and settles when it's there. */
+export async function holdBack(page: Page, url: RegExp): Promise<() => Promise<unknown>> {
+  let letGo = () => {};
+  const wait = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  await page.route(url, async (route) => {
+    await wait;
+    await route.fallback();
+  });
+  return () => Promise.all([page.waitForResponse(url), letGo()]);
 }
 
 async function serveFrom(page: Page, folder: string): Promise<void> {

@@ -4,6 +4,10 @@ import { askUntilAnswered } from "./polls.ts";
 /** What the role of the user may open. */
 export let ROLE_MENU: RoleMenu | undefined;
 
+export function isAdministrator(): boolean {
+  return ROLE_MENU?.name === "administrator";
+}
+
 /** Builds the menu out of clones of the two items in its template. */
 export async function buildMenu(box: Element): Promise<void> {
   const prototypes = {

@@ -8,7 +8,7 @@ import { fetchFile } from "./files.ts";
 import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
 import { loadLanguage, showLanguage, startLanguageSelect } from "./language.ts";
-import { buildMenu, muteMissingPage, ROLE_MENU } from "./menu.ts";
+import { buildMenu, isAdministrator, muteMissingPage } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
@@ -16,8 +16,6 @@ import { startSwatches } from "./swatches.ts";
 import { startTheme } from "./theme.ts";
 import { startTips } from "./tips.ts";
 import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
-
-const ADMINISTRATOR = "administrator";
 
 document.body.classList.remove("no-js");
 startRequests();
@@ -71,6 +69,6 @@ async function fetchInto(box: Element, template: string): Promise<boolean> {
 }
 
 function finishHeader(header: Element): void {
-  if (ROLE_MENU?.name !== ADMINISTRATOR) header.querySelector('a[href="/system-users.html"]')?.remove();
+  if (!isAdministrator()) header.querySelector('a[href="/system-users.html"]')?.remove();
   for (const link of header.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
 }

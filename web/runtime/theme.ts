@@ -11,16 +11,23 @@ export function startTheme(): void {
     const colour = colours.find((name) => button?.id === `color-${name}`);
     if (button?.id === "j-dark-toggle") toggle();
     if (!colour) return;
-    root.themeStyle = colour;
+    show({ themeStyle: colour });
     localStorage.setItem("theme-color", colour);
   });
 }
 
 function toggle(): void {
-  root.theme = root.theme === "light" ? "dark" : "light";
-  root.bsTheme = root.theme;
-  localStorage.setItem("theme", root.theme);
+  const theme = root.theme === "light" ? "dark" : "light";
+  show({ theme, bsTheme: theme });
+  localStorage.setItem("theme", theme);
   nameToggle();
+}
+
+/** On this page, and in the frame in which the start page shows how the server is doing. */
+function show(look: Record<string, string>): void {
+  const frame = document.querySelector<HTMLIFrameElement>("#monitor-iframe");
+  Object.assign(root, look);
+  Object.assign(frame?.contentDocument?.documentElement.dataset ?? {}, look);
 }
 
 function nameToggle(): void {

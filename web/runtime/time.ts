@@ -16,15 +16,14 @@ export const MILLISECONDS_IN_DAY =
 const MILLISECONDS_IN_MINUTE = SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
 const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
 
-/** The date and the time with seconds, such as "12/03/2025 10:30:05". */
-export function instantText(instant: number): string {
-  return `${dateIn().format(instant)} ${clockIn().format(instant)}`;
+/** The date and the time with seconds, such as "12/03/2025 10:30:05", if wanted with milliseconds. */
+export function instantText(instant: number, withMilliseconds = false): string {
+  return `${dateIn().format(instant)} ${clockIn(undefined, withMilliseconds).format(instant)}`;
 }
 
-/** The same of a door time, if wanted with milliseconds. */
+/** The same of a door time. */
 export function doorTimeText(doorTime: number, withMilliseconds = false): string {
-  const clock = clockIn("UTC", withMilliseconds ? 3 : undefined);
-  return `${dateIn("UTC").format(doorTime)} ${clock.format(doorTime)}`;
+  return `${dateIn("UTC").format(doorTime)} ${clockIn("UTC", withMilliseconds).format(doorTime)}`;
 }
 
 /** "12/03/2025" */
@@ -39,7 +38,7 @@ export function doorClockText(doorTime: number): string {
 
 /** The date alone, such as "12/03/2025". */
 export function dateText(instant: number): string {
-  return formatter({ day: "2-digit", month: "2-digit", year: "numeric" }).format(instant);
+  return dateIn().format(instant);
 }
 
 /** What the site's clock shows at an instant, as far as this browser knows. */
@@ -64,13 +63,13 @@ function dateIn(timeZone?: string): Intl.DateTimeFormat {
 }
 
 /** As workbooks have it: in Russian an hour of one digit stands alone. */
-function clockIn(timeZone?: string, fractionalSecondDigits?: 3): Intl.DateTimeFormat {
+function clockIn(timeZone?: string, withMilliseconds = false): Intl.DateTimeFormat {
   return formatter({
     timeZone,
     hour: LOCALIZATION_LANG === "ru" ? "numeric" : "2-digit",
     minute: "2-digit",
     second: "2-digit",
-    fractionalSecondDigits,
+    fractionalSecondDigits: withMilliseconds ? 3 : undefined,
     hourCycle: "h23",
   });
 }

@@ -45,15 +45,28 @@ export function settingsPopover(mark: Element, description: string | null | unde
   mark.ariaLabel = description || null;
 }
 
-export function startTips(): void {
-  const tip = new Bubble("bubble is-tip");
-  const help = new Bubble("bubble is-help");
-  /** What `data-tip` says, or else the name of an icon button, which needs no second text. */
-  const showTip = (element: Element) => {
-    const text = element.getAttribute("data-tip") || element.ariaLabel;
-    if (text) tip.show(element, text);
-  };
+const tip = new Bubble("bubble is-tip");
+const help = new Bubble("bubble is-help");
 
+/** What `data-tip` says, or else the name of an icon button, which needs no second text. */
+function showTip(element: Element): void {
+  const text = element.getAttribute("data-tip") || element.ariaLabel;
+  if (text) tip.show(element, text);
+}
+
+/** Says beside a button what has come of its click, until the pointer or the focus goes elsewhere. */
+export function tell(button: HTMLElement, outcome: string): void {
+  const usual = button.dataset.tip ?? "";
+  button.dataset.tip = outcome;
+  showTip(button);
+  const forget = () => {
+    button.dataset.tip = usual;
+  };
+  button.addEventListener("pointerleave", forget, { once: true });
+  button.addEventListener("blur", forget, { once: true });
+}
+
+export function startTips(): void {
   document.addEventListener("pointerover", ({ target, pointerType }) => {
     const element = (target as Element).closest("[data-tip]");
     if (element && pointerType === "mouse") showTip(element);
@@ -61,7 +74,7 @@ export function startTips(): void {
   });
 
   // What the click opens would lie under it.
-  document.addEventListener("click", () => tip.hide());
+  document.addEventListener("click", () => tip.hide(), { capture: true });
 
   document.addEventListener("focusin", ({ target }) => {
     const element = target as Element;

@@ -73,16 +73,21 @@ interface BusInformation {
   controllers: ScanRecord[];
 }
 
-/** All that a converter tells of itself and of its bus, without some addresses. A controller that doesn't answer is no failure. */
+interface BusReading {
+  isLeftOut?(address: number): boolean;
+  /** Gets each controller as soon as its passport is read. */
+  controllers?: ScanRecord[];
+}
+
+/** All that a converter tells of itself and of its bus. A controller that doesn't answer is no failure. */
 export function getConverterFullInfoPack(
   bus: Bus,
   serial: string | undefined,
-  isLeftOut: (address: number) => boolean = () => false,
+  { isLeftOut = () => false, controllers = [] }: BusReading = {},
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
     const info = unwrap(await getConverterFullInfo(bus.line, serial));
     const addresses = unwrap(await getControllerListOrign(bus)) ?? [];
-    const controllers: ScanRecord[] = [];
     for (const idOnBus of addresses) {
       if (isLeftOut(idOnBus)) continue;
       const passport = await getControllerInfoOrign(bus, idOnBus);

@@ -37,7 +37,7 @@ interface Lap {
 }
 
 export const laps: Readonly<Record<LapStep, Lap>> = {
-  SYNC_CONTROLLER_EVENTS: { visit: (_, controller, turn) => turn.goOn(controller, syncEventsThread) },
+  SYNC_CONTROLLER_EVENTS: { visit: readJournal },
   PULL_CONTROLLER_INFO: { visit: pullInfo, end: "CONTROLLER_PULL_INFO_END" },
   SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
@@ -57,6 +57,12 @@ export async function remindOfFire(
 export async function evacuate(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
   await syncFireMode(converter, controller, bus);
   await openForEvacuation(converter, controller, bus);
+}
+
+/** One that has just come to the bus shows its clock first: without it nobody knows how old its records are. */
+async function readJournal(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
+  if (controller.status === "ONLINE") await turn.goOn(controller, syncEventsThread);
+  else await syncGenericInfo(converter, controller, turn);
 }
 
 /** Whatever a controller tells of itself also tells whether it has written into its journal. */

@@ -1,13 +1,14 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
-import { type Bus, type Controller, LongRun } from "../controllerClass.ts";
+import type { Bus, Controller, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { timeDiff } from "../helpers.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
+import { BusScan } from "./busScan.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
-import { getControllerInfoOrign, getConverterFullInfoPack } from "./information.ts";
+import { getControllerInfoOrign } from "./information.ts";
 import { evacuate, type LapStep, laps, remindOfFire, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
@@ -24,8 +25,6 @@ const LONGEST_VISIT = 1000;
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
 
-type Scan = LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
-
 /**
  * All that a converter does on one connection of its line: one exchange after the other, and the next step only
  * with a tick of the converter. Once the connection is over no tick comes any more, so that whatever was still
@@ -36,7 +35,7 @@ export class Polling {
   operation: Promise<void> = Promise.resolve();
   private readonly bus: Bus;
   private readonly turn: Turn;
-  private scan: Scan | undefined;
+  private scan: BusScan | undefined;
   /** How many visits with something to send may begin before the next tick. */
   private visitsLeft = 0;
   /** How many requests had gone out when the last visit was counted. */
@@ -57,7 +56,7 @@ export class Polling {
       goOn: async (controller, run) => {
         if (converter.scheduler.pace !== "patient") return undefined;
         return controller.runs.goOn(run, connection, (begun) =>
-          this.lend(begun, () => controller.status !== "WAIT_REPAIR"),
+          this.lend(begun, async () => controller.status !== "WAIT_REPAIR" && this.makeWay()),
         );
       },
     };
@@ -118,7 +117,8 @@ export class Polling {
     const { controllersManager } = this.converter;
     controllersManager.leaveBus();
     const loaded = this.loadControllers();
-    await this.pullConverterInfo();
+    // Until a controller is found, there is nobody to make way for.
+    await this.goOnWithScan(async () => this.connection.isOpen);
     // After a start there is nobody to poll yet, but soon will be.
     if (controllersManager.listMap.size === 0) await Promise.race([loaded, delay(LONGEST_VISIT)]);
   }
@@ -129,13 +129,12 @@ export class Polling {
     while (true) {
       const { sent } = this.connection;
       const step = scheduler.next(converter.internalMode);
-      if (step === "PULL_CONVERTER_INFO") this.scan ??= this.beginScan();
+      if (step === "PULL_CONVERTER_INFO") this.scan ??= new BusScan(converter, this.connection);
       else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
       else await this.lap(step);
       if (scheduler.pace === "patient") await this.askSilent();
       // A long one goes on between the other steps.
-      if (this.scan && scheduler.pace === "patient" && (await this.nextTurn()))
-        await this.goOnWith(this.scan);
+      if (this.scan && scheduler.pace === "patient" && (await this.nextTurn())) await this.goOnWithScan();
       // A step with nothing to send takes no time, but the rest of the server needs some.
       if (this.connection.sent === sent) await this.tick();
     }
@@ -165,48 +164,9 @@ export class Polling {
     return isOk(loaded);
   }
 
-  private async pullConverterInfo(): Promise<void> {
-    await this.takeOver(this.readBus(this.bus));
-  }
-
-  private beginScan(): Scan {
-    return new LongRun((bus) => this.readBus(bus), this.connection);
-  }
-
-  private async goOnWith(scan: Scan): Promise<void> {
-    await this.lend(scan);
-    if (!scan.isOver) return;
-    this.scan = undefined;
-    await this.takeOver(scan.result);
-  }
-
-  /** What the converter tells of itself and of its bus. */
-  private readBus(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
-    const { controllersManager, props, scheduler, silence } = this.converter;
-    // These show their passports in a step of their own.
-    const members = [...controllersManager.listMap.values()].filter((one) => one.props.inSystem);
-    const polled = new Set(members.map((one) => one.props.idOnBus));
-    log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
-    scheduler.begin("PULL_CONVERTER_INFO");
-    scheduler.begin("PULL_CONTROLLER_INFO");
-    return attempt(() =>
-      getConverterFullInfoPack(bus, props.serial, (address) => silence.has(address) || polled.has(address)),
-    );
-  }
-
-  /** A converter that didn't answer gets its line opened anew. */
-  private async takeOver(reading: ReturnType<typeof getConverterFullInfoPack>): Promise<void> {
-    const { converter } = this;
-    const read = await reading;
-    if (isOk(read)) {
-      this.connection.hasAnswered = true;
-      converter.reconnection.exchangeErrorCount = 0;
-      log.watch(SUB_MODULE, converter.learn(read.data.info));
-      log.watch(SUB_MODULE, converter.controllersManager.syncControllerListByScan(read.data.controllers));
-    } else {
-      log.fault(SUB_MODULE, read);
-      if (this.connection.client === converter.client) await converter.restartLineAfterExchangeError();
-    }
+  private async goOnWithScan(mayGoOn = () => this.makeWay()): Promise<void> {
+    this.scan ??= new BusScan(this.converter, this.connection);
+    if (await this.scan.goOn((run) => this.lend(run, mayGoOn))) this.scan = undefined;
   }
 
   /** Finds out whether one of the silent controllers is back. In a fire it is told at the same time. */
@@ -262,11 +222,10 @@ export class Polling {
   }
 
   /** Lends the line to a long run, until it ends or others have waited for long enough. */
-  private async lend(run: LongRun, isWelcome = () => true): Promise<void> {
+  private async lend(run: LongRun, mayGoOn: () => Promise<boolean>): Promise<void> {
     const begin = Date.now();
     const isPatient = () => !timeDiff(Date.now(), begin, this.longestVisit);
-    while ((await run.needsLine()) && isWelcome() && isPatient() && (await this.makeWay()))
-      await run.exchange(this.connection);
+    while ((await run.needsLine()) && isPatient() && (await mayGoOn())) await run.exchange(this.connection);
   }
 
   /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */

@@ -176,9 +176,10 @@ onBothEngines((database) => {
   test("doors of one bus are written one after another, and a card taken away meanwhile never stays", async () => {
     await drive({ cells: 2048 }, { cells: 2048 });
     zone = await cards(1500);
-    push(4682, 4683);
     const written = (address: number) => site.controller(address).cards().length;
+    push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
+    push(4683);
     const gone = [zone[10], zone[1490]].flatMap((card) => card ?? []);
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));

@@ -29,11 +29,10 @@ async function openBroker() {
 }
 
 test("publishes one message and leaves", async () => {
-  vi.stubEnv("TELEMETRY_HOST", "127.0.0.1");
   vi.stubEnv("TELEMETRY_PASSWORD", "secret");
   onTestFinished(() => void vi.unstubAllEnvs());
   const { port, packets, sockets } = await openBroker();
-  await sendTelemetry({ id: 5 }, "undefined", port);
+  await sendTelemetry("127.0.0.1", { id: 5 }, "undefined", port);
   await vi.waitFor(() => expect(sockets[0]?.closed).toBe(true), 5000);
 
   expect(packets[0]?.text).toMatch(/tessaro_[0-9a-f]{1,12}.*tessaro.*secret/s);
@@ -45,12 +44,4 @@ test("publishes one message and leaves", async () => {
     ext: { remoteIP: "127.0.0.1", localIP: "127.0.0.1", publicIP: "undefined", errorinfo: "undefined" },
   });
   expect(sockets).toHaveLength(1);
-});
-
-test("without a host nothing is sent", async () => {
-  vi.stubEnv("TELEMETRY_HOST", undefined);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const { port, sockets } = await openBroker();
-  await sendTelemetry({ id: 5 }, "undefined", port);
-  expect(sockets).toHaveLength(0);
 });

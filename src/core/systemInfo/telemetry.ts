@@ -12,12 +12,12 @@ const GIVE_UP_MS = 10_000;
 const log = new Log("SYSTEM_INFO", process.env.SYSTEM_INFO_LOG_LEVEL);
 
 /** Sends the snapshot to the maker, once. Nobody waits for it, and nobody is told when the maker can't be reached. */
-export async function sendTelemetry(snapshot: object, errorinfo: string, port = PORT): Promise<void> {
-  const host = process.env.TELEMETRY_HOST;
-  if (!host) {
-    log.warn("TELEMETRY_HOST is not set: the system information is not sent.");
-    return;
-  }
+export async function sendTelemetry(
+  host: string,
+  snapshot: object,
+  errorinfo: string,
+  port = PORT,
+): Promise<void> {
   const end = Date.now() + GIVE_UP_MS;
   const publicIP = await getmyPublicIp(host);
   const clientId = `tessaro_${randomBytes(6).toString("hex")}`;

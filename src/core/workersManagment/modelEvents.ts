@@ -9,7 +9,7 @@ interface Listener {
   /** A record has changed that the access rules are made from. */
   onRecord: () => void;
   /** The doors have to learn of it, too. */
-  onAccess: (change: Change) => void;
+  onAccess: (change: Change) => Promise<void>;
 }
 
 /** Listens to the models until the returned function ends that. */
@@ -20,9 +20,9 @@ export function listenToModels(models: Models, { onRecord, onAccess }: Listener)
   };
   const access = (event: string, { data }: BasicResponse) => {
     const [subject] = [data].flat() as (ChangeSubject | undefined)[];
-    if (!subject) return;
+    if (!subject) return undefined;
     const { identifierId, employeeId, departmentId, entityId, controllerId } = subject;
-    onAccess({ event, data: { identifierId, employeeId, departmentId, entityId, controllerId } });
+    return onAccess({ event, data: { identifierId, employeeId, departmentId, entityId, controllerId } });
   };
 
   const { Controller, Department, Employee, Entity, Identifier, Parameter, Period } = models;

@@ -20,8 +20,8 @@ export async function findBegun({ Identifier }: Models, since: number, until: nu
 }
 
 /**
- * Cards that controllers hold although their owners have lost the right to it, or that have become valid since they were
- * written: the end of the last process may have come before anybody was told.
+ * Cards that controllers hold although their owners have lost the right to it, or that have changed or become valid since
+ * they were written: the end of the last process may have come before anybody was told.
  */
 export async function findOutdated(models: Models, workers: WorkersAccess, zones: Zones): Promise<Change[]> {
   const zoneOf = new Map(
@@ -43,6 +43,7 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       const zone = zoneOf.get(controllerId);
       if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
       else if (zone !== undefined && !admits(held.accessRules.get(zone))) outdated.add(identifierId);
+      else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
       else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
     }
 

@@ -36,9 +36,10 @@ export class SmartProcessorClass {
     );
   }
 
-  eventHandler(changes: readonly Change[]): void {
+  /** Ends when they are stored. Those that couldn't be are stored later. */
+  eventHandler(changes: readonly Change[]): Promise<void> {
     for (const change of changes) this.unstored.push(change);
-    log.watch("EVENT_HANDLER", this.store());
+    return this.store();
   }
 
   /** Those that come while others are being stored go together. */

@@ -19,22 +19,22 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
    * stored by then, so a listener that fails is logged and the others still run.
    */
   raise<Result extends BasicResponse>(name: Name, result: Result): Result {
-    for (const listener of (this as EventEmitter).rawListeners(name)) {
-      const failed = (error: unknown) => log.error(`A listener of ${name} failed:`, error);
-      try {
-        Promise.resolve(listener.call(this, name, result)).catch(failed);
-      } catch (error) {
-        failed(error);
-      }
-    }
+    void this.call(name, result);
+    return result;
+  }
+
+  /**
+   * Ends when all listeners have taken note. An operation that changes who may enter waits for that: what it has answered
+   * with OK reaches the doors, even if the server ends a moment later.
+   */
+  async tell<Result extends BasicResponse>(name: Name, result: Result): Promise<Result> {
+    await this.call(name, result);
     return result;
   }
 
   /** Tells a listener of these changes, but not of those that failed, until the returned function ends that. */
-  hear(names: readonly Name[], listener: (name: Name, result: BasicResponse) => void): () => void {
-    const heard = (name: Name, result: BasicResponse) => {
-      if (isOk(result)) listener(name, result);
-    };
+  hear(names: readonly Name[], listener: (name: Name, result: BasicResponse) => unknown): () => void {
+    const heard = (name: Name, result: BasicResponse) => isOk(result) && listener(name, result);
     const emitter = this as EventEmitter;
     for (const name of names) emitter.on(name, heard);
     return () => {
@@ -45,5 +45,17 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
   /** For `attempt`: what the operation threw becomes its answer, and the listeners learn of it, too. */
   raiseFailure(name: Name): Reduce {
     return (caught) => this.raise(name, reduceModelResponse(caught));
+  }
+
+  private call(name: Name, result: BasicResponse): Promise<unknown> {
+    const failed = (error: unknown) => log.error(`A listener of ${name} failed:`, error);
+    const calls = (this as EventEmitter).rawListeners(name).map((listener) => {
+      try {
+        return Promise.resolve(listener.call(this, name, result)).catch(failed);
+      } catch (error) {
+        return failed(error);
+      }
+    });
+    return Promise.all(calls);
   }
 }

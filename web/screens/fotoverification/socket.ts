@@ -25,7 +25,7 @@ export class WSCLientClass {
     setInterval(() => this.sendUpdateFilter(), SIGN_OF_LIFE_MS);
     // A browser may take a dead socket for an open one for hours.
     document.addEventListener("connection-back", () => this.#renew?.());
-    for (let isAgain = false; ; isAgain = true) {
+    for (;;) {
       const { ok, reply } = await this.getConnectionProps();
       if (reply?.code === 403) {
         markLost(SOCKET);
@@ -34,7 +34,7 @@ export class WSCLientClass {
       }
       const { port = null, reconnectTimeMs = 0 } = reply?.data ?? {};
       const refusal: Loss = ["error", (!ok && reply?.message) || "Invalid connsection props"];
-      const loss = port ? await this.#listen(port, isAgain) : refusal;
+      const loss = port ? await this.#listen(port) : refusal;
       if (!loss) continue;
       this.#tell(loss);
       await pause(Math.max(Number(reconnectTimeMs) || 0, LEAST_PAUSE_MS));
@@ -66,7 +66,7 @@ export class WSCLientClass {
   }
 
   /** Shows who passes until the socket is lost, or given up. */
-  async #listen(port: number, isAgain: boolean): Promise<Loss | undefined> {
+  async #listen(port: number): Promise<Loss | undefined> {
     const scheme = location.protocol === "https:" ? "wss" : "ws";
     const socket = new WebSocket(`${scheme}://${location.hostname}:${port}/fotoverification`);
     this.#socket = socket;
@@ -78,7 +78,8 @@ export class WSCLientClass {
         markBack(SOCKET);
         this.#isTold = false;
         this.sendStart();
-        if (isAgain) startOver();
+        // Whoever passed while there was no socket is in the list.
+        startOver();
       };
       socket.onmessage = ({ data }) => this.messageHandler(data);
       socket.onclose = ({ wasClean, reason, code }) =>

@@ -1,30 +1,24 @@
 import "./index.css";
-import { html, render } from "lit-html";
-import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
-import { LANG_FILE, textUnder } from "../../runtime/language.ts";
-import { isPage, ROLE_MENU } from "../../runtime/menu.ts";
-
-interface Place {
-  key: string;
-  href: string;
-  icon?: string;
-}
+import { find } from "../../runtime/dom.ts";
+import { isAdministrator } from "../../runtime/menu.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { startInfo } from "./systemInfo.ts";
 
 document.addEventListener("lang-ready", () => {
-  const box = document.querySelector<HTMLElement>(".j-start-pages");
-  if (box) render(places().map(card), box);
+  void showAddress();
+  if (isAdministrator()) startInfo();
 });
 
-/** The pages of the role's menu that exist, but for this one. */
-function places(): Place[] {
-  const entries = Object.entries(ROLE_MENU?.menu ?? {});
-  return entries
-    .flatMap(([key, { sub, href = "", icon }]) =>
-      Object.entries(sub ?? { [key]: href }).map(([key, href]) => ({ key, href, icon })),
-    )
-    .filter(({ href }) => isPage(href) && href !== "/index.html");
-}
-
-function card({ key, href, icon }: Place) {
-  return html`<a class="card start-page" href=${href}>${unsafeHTML(icon)}${textUnder(LANG_FILE.nav, key)}</a>`;
+/** Where other computers reach these pages. */
+async function showAddress(): Promise<void> {
+  const { ok, reply } = await QueryAjax<Record<"protocol" | "ip" | "port", string>>({
+    url: "link",
+    method: "GET",
+  });
+  if (!ok || !reply.data) return;
+  const { protocol, ip, port } = reply.data;
+  const link = document.createElement("a");
+  link.href = `${protocol}://${ip}:${port}`;
+  link.textContent = `${protocol}://${ip}:${port}`;
+  find(".j-program-link").replaceChildren(link);
 }

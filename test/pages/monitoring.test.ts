@@ -1,0 +1,132 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { never, Pages, root } from "../support/pages.ts";
+import { send } from "../support/places.ts";
+
+/* The state of the installation: the start page and the journal of the server's own work. */
+
+const guard = { login: "guard", password: "some password" };
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  const page = await pages.open("/index.html", { login: root });
+  await send(page, "POST", "/user", { ...guard, role: "security", lang: "en" });
+  await page.context().close();
+  return () => pages.stop();
+}, 120_000);
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const schemeOfFrame = () =>
+  page.frames()[1]?.evaluate("getComputedStyle(document.documentElement).colorScheme");
+
+describe("the start page", () => {
+  test("tells what the server runs on, and copies it where there is no clipboard interface", async () => {
+    page = await pages.open("/index.html", { login: root });
+    const link = page.locator(".j-program-link a");
+    const { ip, port } = await send<{ ip: string; port: string }>(page, "GET", "/link");
+    await expect.poll(() => link.getAttribute("href")).toBe(`http://${ip}:${port}`);
+    await page.getByRole("row", { name: "Converters (ON / online):" }).getByText("0 / 0").waitFor();
+    await page.evaluate("Object.defineProperty(navigator, 'clipboard', { value: undefined })");
+    await button("Click to copy").click();
+    await page.locator(".is-tip", { hasText: "Copied" }).waitFor();
+    await page.mouse.move(0, 0);
+    await button("Click to copy").hover();
+    await page.locator(".is-tip", { hasText: "Click to copy" }).waitFor();
+    // Nobody has named the maker's host.
+    await button("Send the developers").click();
+    await page.locator(".toast-message", { hasText: "Send the developers: An error" }).waitFor();
+  });
+
+  test("has its frame in the chosen colours, also after that has reloaded itself", async () => {
+    page = await pages.open("/index.html", { login: root, theme: "dark" });
+    await expect.poll(schemeOfFrame).toBe("dark");
+    await page.locator("#j-dark-toggle").dispatchEvent("click");
+    expect(await schemeOfFrame()).toBe("light");
+    await page.frames()[1]?.goto("/status");
+    expect(await schemeOfFrame()).toBe("light");
+  });
+
+  test("greets a guard without an error", async () => {
+    page = await pages.open("/index.html", { login: guard });
+    await page.locator(".j-program-link a").waitFor();
+    await page.frameLocator("#monitor-iframe").getByText("Uptime").waitFor();
+    expect(await page.getByText("System information").isVisible()).toBe(false);
+    expect(await page.locator(".toast-message").count()).toBe(0);
+  });
+});
+
+test("the journal is emptied at once, and goes on", async () => {
+  page = await pages.open("/system-log.html", { login: root });
+  const rows = page.locator("tbody tr[data-num]");
+  await expect.poll(() => rows.count()).toBeGreaterThan(3);
+  expect(await page.locator(".j-last-event").innerText()).toBe(String(await rows.count()));
+  await button("Clean history").click();
+  await page.getByText("There are no data").waitFor();
+  expect(await page.locator(".events-count").innerText()).toBe("1 - 0 of 0 events");
+  await expect
+    .poll(
+      async () => {
+        await button("Update").click();
+        return rows.count();
+      },
+      { timeout: 10_000, interval: 500 },
+    )
+    .toBeGreaterThan(0);
+});
+
+describe("looks right:", () => {
+  test("the start page", async () => {
+    await pages.shoot("monitoring", "/index.html", { login: root }, async (page) => {
+      await page.getByText("0 / 0").first().waitFor();
+      await page.frameLocator("#monitor-iframe").getByText("Uptime").waitFor();
+    });
+  });
+
+  test("the start page while it loads, and that of a guard", async () => {
+    const replies = { "GET /sysinfo": never };
+    await pages.shoot("monitoring-loading", "/index.html", { login: root, replies }, undefined, [1440]);
+    await pages.shoot("monitoring-guard", "/index.html", { login: guard });
+  });
+
+  test("the journal", async () => {
+    const entry = { id: 1, time: 1767083696123, user: "root", ip: "192.168.1.24", module: "CONVERTER" };
+    const entries = [
+      {
+        ...entry,
+        subModule: "SCAN",
+        facility: "ERROR",
+        messageKey: "CONVERTER_OPEN_ERROR",
+        message: "Line 1\nLine 2",
+      },
+      {
+        ...entry,
+        id: 2,
+        subModule: "RUN",
+        facility: "INFO",
+        messageKey: "CONVERTER_CONNECT_OK",
+        message: "Connected",
+      },
+      {
+        ...entry,
+        id: 3,
+        subModule: "RUN",
+        facility: "WARN",
+        messageKey: "CONTROLLER_BUSY_ERROR",
+        message: "Busy",
+      },
+    ];
+    const data = { recordsTotal: 420, recordsFiltered: 420, offset: "0", limit: "100", data: entries };
+    const replies = { "GET /syslog": { code: 200, data } };
+    await pages.shoot("system-log", "/system-log.html", { login: root, replies }, (page) =>
+      page.getByText("Connected").waitFor(),
+    );
+  });
+});
