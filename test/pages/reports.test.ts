@@ -337,7 +337,11 @@ test("reports, charts and the dialog look right", async () => {
     await page.getByText("Movements", { exact: true }).click();
     await choose("Events", "All", page);
     await press(page, "Last month", "Report");
-    await page.locator("#movement-table").getByText(/^Person/).first().waitFor();
+    await page
+      .locator("#movement-table")
+      .getByText(/^Person/)
+      .first()
+      .waitFor();
   });
   await pages.shoot("reports-traffic", PATH, visit, async (page) => {
     await page.getByText("Traffic", { exact: true }).click();
