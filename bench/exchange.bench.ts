@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { unwrap } from "../src/utils/response.ts";
 import { startPostgres } from "../test/support/postgres.ts";
 import type { Figure } from "./figure.ts";
 import { fillPassages, fillRecords, fillSite } from "./support/site.ts";
@@ -9,6 +10,8 @@ import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
 const { dumpDatabase, exportFolder } = await import("../src/core/databaseDump.ts");
 const { loadDatabase } = await import("../src/core/databaseLoad.ts");
+const { readFile } = await import("../src/core/personnel/readFile.ts");
+const { exportWorkers } = await import("../src/core/personnelExport.ts");
 const { openModels } = await import("../src/models/database/open.ts");
 type Models = Awaited<ReturnType<typeof openModels>>;
 
@@ -54,6 +57,12 @@ export default async function measure(): Promise<Figure[]> {
         unit: "ms",
       },
     ];
+    figures.push({
+      name: "longest hold by people who go out and are read in again",
+      value: await repeated(3, () => holdOf(() => passOn(source)), least),
+      limit: 50,
+      unit: "ms",
+    });
     const holds: number[] = [];
     for (const [engine, target] of Object.entries(targets)) {
       const { ms, hold, page } = await load(target, join(exportFolder(), name));
@@ -77,6 +86,13 @@ export default async function measure(): Promise<Figure[]> {
     Object.assign(process.env, { ENV_FILE });
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+async function passOn({ Employee }: Models): Promise<void> {
+  const people = unwrap(await Employee.readData());
+  const name = await exportWorkers(people, "json");
+  const read = await readFile("json", readFileSync(join(exportFolder(), name)));
+  if (read?.length !== people.length) throw new Error("Somebody is missing.");
 }
 
 async function load(target: Models, path: string) {

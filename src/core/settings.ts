@@ -53,6 +53,7 @@ interface Types {
 type Values = { [Setting in (typeof defaults)[number] as Setting[0]]: Types[Setting[1]] };
 
 export type SettingName = keyof Values;
+export type SettingValues = Partial<Values>;
 
 /** The value in force. There is none before the settings have been read, or when they couldn't be. */
 export function setting<Name extends SettingName>(name: Name): Values[Name] | undefined {

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { send } from "../support/places.ts";
 
 /* Who may sign in, and the links that need no password. */
@@ -90,19 +90,12 @@ test("a new guard gets a link to photo verification, and signs in by it where it
 describe("an account", () => {
   test("is the one that was asked for last, and keeps its password unless one is typed", async () => {
     await open();
-    let answerFirst = () => {};
-    const first = new Promise<void>((resolve) => {
-      answerFirst = resolve;
-    });
-    await page.route(/\/user\/2\?/, async (route) => {
-      await first;
-      await route.fallback();
-    });
+    const answerFirst = await holdBack(page, /\/user\/2\?/);
     await inRow(page, "Anna Berg", "Change").click();
     await inRow(page, "David Cole", "Change").click();
     const name = page.getByLabel("Full name");
     await expect.poll(() => name.inputValue()).toBe("David Cole");
-    await Promise.all([page.waitForResponse(/\/user\/2\?/), answerFirst()]);
+    await answerFirst();
     expect(await name.inputValue()).toBe("David Cole");
 
     await name.fill("David B. Cole");

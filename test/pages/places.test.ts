@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { storeDevices } from "../support/devices.ts";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
 
 /* Who belongs where: the departments and the access zones, on a site with four controllers. */
@@ -184,19 +184,12 @@ describe("a department", () => {
 
   test("is the one that was asked for last", async () => {
     await open(DEPARTMENTS);
-    let answerFirst = () => {};
-    const first = new Promise<void>((resolve) => {
-      answerFirst = resolve;
-    });
-    await page.route(/\/department\/1\?/, async (route) => {
-      await first;
-      await route.fallback();
-    });
+    const answerFirst = await holdBack(page, /\/department\/1\?/);
     await onCard(page, "Administration", "Change").click();
     await onCard(page, "Payroll", "Change").click();
     const name = page.getByLabel("Name of the department");
     await expect.poll(() => name.inputValue()).toBe("Payroll");
-    await Promise.all([page.waitForResponse(/\/department\/1\?/), answerFirst()]);
+    await answerFirst();
     expect(await name.inputValue()).toBe("Payroll");
     await step(2).check();
     await page.getByText("Without a department").first().waitFor();

@@ -137,6 +137,19 @@ export class Pages {
   }
 }
 
+/** Keeps the answer to a request from the page until the test lets it go, and settles when it's there. */
+export async function holdBack(page: Page, url: RegExp): Promise<() => Promise<unknown>> {
+  let letGo = () => {};
+  const wait = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  await page.route(url, async (route) => {
+    await wait;
+    await route.fallback();
+  });
+  return () => Promise.all([page.waitForResponse(url), letGo()]);
+}
+
 async function serveFrom(page: Page, folder: string): Promise<void> {
   const fileOf = (pathname: string) => join(folder, pathname);
   await page.route(

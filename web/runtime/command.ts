@@ -4,8 +4,8 @@ import { ShowMessage } from "./messages.ts";
 import { QueryAjax, type Reply, type RequestParameters } from "./requests.ts";
 
 interface Command<T> extends RequestParameters {
-  /** What the user has clicked. It takes no other click until all is done. */
-  button: HTMLElement;
+  /** What the user has clicked. It takes no other click until all is done. A choice that counts at once has none. */
+  button?: HTMLElement;
   /** The message code of a failure that the server reports as a success. */
   failure?: (reply: Reply<T>) => string | undefined;
   /** Marks what the server can't take. Its message is shown besides. */
@@ -18,10 +18,10 @@ interface Command<T> extends RequestParameters {
   refresh?: () => unknown;
 }
 
-/** Sends what the user asked for with a button, and sees it through. The reply, or nothing after a failure. */
+/** Sends what the user asked for, and sees it through. The reply, or nothing after a failure. */
 export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> | undefined> {
   const { button, failure, refused, message, opening, refresh, ...request } = command;
-  return whileBusy(button, async () => {
+  const send = async () => {
     const { ok, reply } = await QueryAjax<T>(request);
     if (!ok) {
       refused?.(reply?.messageCode);
@@ -37,5 +37,6 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
     if (opening?.isOpen()) opening.close();
     await refresh?.();
     return reply;
-  });
+  };
+  return button ? whileBusy(button, send) : send();
 }

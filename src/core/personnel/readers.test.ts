@@ -50,7 +50,7 @@ describe("our own sheet", () => {
   });
 
   test("in another encoding is refused", async () => {
-    await expect(readers.csv(windows1251(`${titles},,Иванов`))).rejects.toThrow("utf-8");
+    await expect(readers.csv(windows1251(`${titles},,Иванов`))).rejects.toThrow("UTF-8");
   });
 });
 

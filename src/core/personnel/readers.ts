@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { departmentsOfMiravo } from "./miravoXml.ts";
 import { workersOfPellion } from "./pellion.ts";
 import { parseDataXLSXandCSVtoJSON } from "./sheetReader.ts";
@@ -7,7 +8,7 @@ import { workersOfXml } from "./workersXml.ts";
 
 /** What each kind of file holds. Nothing when it is a file of another kind. */
 export const readers = {
-  json: (file: Uint8Array) => listOf(JSON.parse(utf8(file))),
+  json: (file: Uint8Array) => listOf(utf8(file)),
   xml: (file: Uint8Array) => workersOfXml(utf8(file)),
   csv: async (file: Uint8Array) => (await parseDataXLSXandCSVtoJSON(utf8(file), "csv")).map(workerOfSheet),
   miravoXml: (file: Uint8Array) => departmentsOfMiravo(utf8OrWindows1251(file)),
@@ -19,19 +20,22 @@ export const readers = {
 
 export type FileKind = keyof typeof readers;
 
-function listOf(content: unknown): WorkerRecord[] | undefined {
-  return Array.isArray(content) ? content : undefined;
+function listOf(json: string): WorkerRecord[] | undefined {
+  try {
+    const content = JSON.parse(json);
+    return Array.isArray(content) ? content : undefined;
+  } catch {
+    // The reason would quote the file, which can hold PINs.
+    throw new Error("The file is no complete JSON.");
+  }
 }
 
-/** Without a byte order mark. Other bytes are refused: nobody could read the names. */
+/** Without a byte order mark. In another encoding people would get names that nobody can read. */
 function utf8(file: Uint8Array): string {
-  return new TextDecoder("utf-8", { fatal: true }).decode(file);
+  if (!isUtf8(file)) throw new Error("The file is not encoded in UTF-8.");
+  return new TextDecoder().decode(file);
 }
 
 function utf8OrWindows1251(file: Uint8Array): string {
-  try {
-    return utf8(file);
-  } catch {
-    return new TextDecoder("windows-1251").decode(file);
-  }
+  return new TextDecoder(isUtf8(file) ? "utf-8" : "windows-1251").decode(file);
 }

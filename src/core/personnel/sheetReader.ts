@@ -1,5 +1,5 @@
 import { parse } from "csv-parse/sync";
-import ExcelJS, { type CellValue } from "exceljs";
+import type { CellValue } from "exceljs";
 
 /** What a cell shows. An empty one shows an empty text. */
 export type Shown = string | Date;
@@ -36,6 +36,8 @@ function rowsOfText(text: string, delimiter = ","): Row[] {
 }
 
 async function rowsOfWorkbook(file: Uint8Array): Promise<Row[]> {
+  // Other files needn't wait until the largest of the libraries is there.
+  const { default: ExcelJS } = await import("exceljs");
   const { worksheets } = await new ExcelJS.Workbook().xlsx.load(file as never);
   const rows: Row[] = [];
   worksheets[0]?.eachRow(({ values }, number) => {

@@ -29,7 +29,7 @@ export function personColumns(): Column<ShownPerson>[] {
       width: 5.5,
       cell: ({ state }) => textUnder(employee.stateParam, state) ?? employee.noParameter,
     },
-    { name: "location", title: employee.employeeLocation, isSortable: false, width: 9, cell: location },
+    { name: "location", title: employee.employeeLocation, isSortable: false, width: 8.5, cell: location },
     {
       name: "personalNumber",
       title: employee.number,
@@ -53,7 +53,7 @@ export function personColumns(): Column<ShownPerson>[] {
       name: "identifiersInfo",
       title: employee.cards,
       isSortable: false,
-      width: 4,
+      width: 4.5,
       cell: ({ identifiersInfo: { qtyIdentifier, qtyActiveIdentifier } }) =>
         `${qtyIdentifier} / ${qtyActiveIdentifier}`,
     },

@@ -1,4 +1,4 @@
-import { html, nothing, render } from "lit-html";
+import { html } from "lit-html";
 import type { TableReply } from "../../../src/routes/frame/list.ts";
 import type { ListedLink } from "../../../src/routes/users/links.ts";
 import { runCommand } from "../../runtime/command.ts";
@@ -10,6 +10,7 @@ import { ShowMessage } from "../../runtime/messages.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
 import { iconButton } from "../../widgets/cells.ts";
+import { ShortTable } from "../../widgets/shortTable.ts";
 import { openLinkDialog } from "./linkDialog.ts";
 
 const TIMEOUT_MS = 5000;
@@ -23,12 +24,15 @@ interface Holder {
 
 /** The links by which one account signs in without a password. */
 export class LinksPanel {
-  readonly #list = find(".j-links .j-link-list");
+  readonly #links = new ShortTable<ListedLink>(find(".j-links .j-link-list"), { columns: columns() });
   #holder?: Holder;
 
   constructor() {
+    this.#links.onClick("link-key", ({ urlLink }) => CopyAuthLink(urlLink));
+    this.#links.onClick("j-check-link", ({ id }, button) => CheckLink(id, button));
+    this.#links.onClick("j-del-link", ({ id }, button) => this.#delete(id, button));
     find(".j-links .j-create-link").addEventListener("click", () => {
-      if (this.#holder) openLinkDialog(this.#holder, () => this.#load());
+      if (this.#holder) void openLinkDialog(this.#holder, () => this.#load());
     });
   }
 
@@ -46,50 +50,35 @@ export class LinksPanel {
       method: "GET",
       isQuiet: true,
     });
-    if (holder?.opening.isOpen()) this.#draw((ok && reply.data?.data) || []);
+    if (holder?.opening.isOpen()) this.#links.show((ok && reply.data?.data) || []);
   }
 
-  #draw(links: readonly ListedLink[]): void {
-    const { tableName, tableUrl, tableRedirectPage, tableOptions } = LANG_FILE.systemUser.authLink;
-    const titles = [tableName, tableUrl, tableRedirectPage, tableOptions];
-    render(
-      links.length
-        ? html`
-            <table class="table paged-table">
-              <thead><tr>${titles.map((title) => html`<th>${title}</th>`)}</tr></thead>
-              <tbody>${links.map((link) => this.#row(link))}</tbody>
-            </table>
-          `
-        : nothing,
-      this.#list,
-    );
+  #delete(id: number, button: HTMLElement): void {
+    const refresh = () => this.#load();
+    void runCommand({ url: `user/link/${id}`, method: "DELETE", timeout: TIMEOUT_MS, button, refresh });
   }
+}
 
-  #row({ id, name, urlLink, redirectPage }: ListedLink) {
-    const { tableName, tableUrl, tableRedirectPage, tableOptions, check } = LANG_FILE.systemUser.authLink;
-    const key = urlLink ?? "";
-    return html`
-      <tr data-id=${id}>
-        <td data-title=${tableName}>${name === null ? "-" : trunc(name)}</td>
-        <td data-title=${tableUrl}>
-          <button class="link-key" type="button" data-tip=${key} @click=${() => CopyAuthLink(key)}>
-            ${trunc(key)}
-          </button>
-        </td>
-        <td data-title=${tableRedirectPage}>${redirectPage}</td>
-        <td class="cell-actions" data-title=${tableOptions} @click=${({ target }: Event) => this.#act(id, target as Element)}>
-          ${iconButton("j-check-link", "check", check)}
-          ${iconButton("j-del-link", "trash", LANG_FILE.del)}
-        </td>
-      </tr>
-    `;
-  }
-
-  #act(id: number, clicked: Element): void {
-    const button = clicked.closest("button");
-    if (button?.matches(".j-check-link")) CheckLink(id, button);
-    if (button?.matches(".j-del-link")) DeleteLink(id, button, () => this.#load());
-  }
+function columns() {
+  const { tableName, tableUrl, tableRedirectPage, tableOptions, check } = LANG_FILE.systemUser.authLink;
+  return [
+    { title: tableName, cell: ({ name }: ListedLink) => (name === null ? "-" : trunc(name)) },
+    {
+      title: tableUrl,
+      cell: ({ urlLink }: ListedLink) => html`
+        <button class="link-key" type="button" data-tip=${urlLink}>${trunc(urlLink ?? "")}</button>
+      `,
+    },
+    { title: tableRedirectPage, cell: ({ redirectPage }: ListedLink) => redirectPage },
+    {
+      title: tableOptions,
+      class: "cell-actions",
+      width: 7,
+      cell: () => html`
+        ${iconButton("j-check-link", "check", check)} ${iconButton("j-del-link", "trash", LANG_FILE.del)}
+      `,
+    },
+  ];
 }
 
 /** Tells whether the link works in this browser. */
@@ -97,10 +86,6 @@ function CheckLink(id: number, button: HTMLElement): void {
   void runCommand({ url: `link/check/${id}`, method: "GET", timeout: TIMEOUT_MS, button });
 }
 
-function DeleteLink(id: number, button: HTMLElement, refresh: () => unknown): void {
-  void runCommand({ url: `user/link/${id}`, method: "DELETE", timeout: TIMEOUT_MS, button, refresh });
-}
-
-function CopyAuthLink(key: string): void {
+function CopyAuthLink(key: string | null): void {
   if (copyText(`${location.host}/login/${key}`)) ShowMessage("success", "LINK_COPY_SUCCESSFULL", "ok");
 }

@@ -11,8 +11,10 @@ import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
-import { iconButton } from "../../../widgets/cells.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
+
+/** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
+const GROUP = 50;
 
 /** The cards that an employee has or can get. The ticked ones are the employee's once the employee is saved. */
 export class AvailableCards {
@@ -34,6 +36,7 @@ export class AvailableCards {
       const { checked, value } = target as HTMLInputElement;
       if (checked) this.#ticked.add(Number(value));
       else this.#ticked.delete(Number(value));
+      this.#draw();
     });
     this.#list.addEventListener("click", ({ target }) => {
       const button = (target as Element).closest("button");
@@ -53,6 +56,7 @@ export class AvailableCards {
   open(isOpen: () => boolean, own: readonly StoredCard[] = []): void {
     this.#isOpen = isOpen;
     this.#own = own;
+    this.#free = [];
     this.#ticked = new Set(own.map(({ id }) => id));
     this.#draw();
     void this.#load();
@@ -101,32 +105,42 @@ export class AvailableCards {
 
   #draw(): void {
     const cards = this.#cards;
-    const rows = repeat(
-      cards,
-      ({ id }) => id,
-      (card) => guard([card], () => cardTemplate(card, this.#ticked.has(card.id))),
+    const row = (card: StoredCard) => {
+      const isTicked = this.#ticked.has(card.id);
+      return guard([card, isTicked], () => cardTemplate(card, isTicked));
+    };
+    const groups = Array.from({ length: Math.ceil(cards.length / GROUP) }, (_, place) => {
+      const group = cards.slice(place * GROUP, (place + 1) * GROUP);
+      return html`<div class="free-cards" style="--cards: ${group.length}">${repeat(group, ({ id }) => id, row)}</div>`;
+    });
+    render(
+      groups.length ? groups : html`<p class="choice-empty">${LANG_FILE.employee.noCards}</p>`,
+      this.#list,
     );
-    render(cards.length ? rows : html`<p class="choice-empty">${LANG_FILE.employee.noCards}</p>`, this.#list);
   }
 }
 
-/** No table row: it's laid out only once it comes into view, but the browser's search finds it all the same. */
+/** There may be thousands of cards, so it's one template without others inside. */
 function cardTemplate(card: StoredCard, isTicked: boolean) {
   const { edit, del, employee, identifiersManagement } = LANG_FILE;
   const { isGuest, validFrom, validTo } = identifiersManagement;
   const { id, class: look } = cardRow(card);
-  const fact = (label: string, text: string) =>
-    text ? html`<span data-title=${label}>${text}</span>` : html`<span></span>`;
   const date = (time: number | null) => (time ? instantText(time) : "");
   return html`
     <div class="free-card ${look}" data-id=${id}>
       <label class="form-check">
-        <input class="form-check-input" type="checkbox" name="selected-card" value=${id} ?checked=${isTicked} />
+        <input class="form-check-input" type="checkbox" name="selected-card" value=${id} .checked=${isTicked} />
         ${drowIdentifierCart(card.number)}
       </label>
-      ${fact(isGuest, card.isGuest ? employee.yes : employee.no)} ${fact(validFrom, date(card.validFrom))}
-      ${fact(validTo, date(card.validTo))}
-      <span class="cell-actions">${iconButton("j-edit", "edit", edit)} ${iconButton("j-del", "trash", del)}</span>
+      <span data-title=${isGuest}>${card.isGuest ? employee.yes : employee.no}</span>
+      <span data-title=${validFrom}>${date(card.validFrom)}</span>
+      <span data-title=${validTo}>${date(card.validTo)}</span>
+      <span class="cell-actions">
+        <button class="btn btn-icon j-edit" type="button" aria-label=${edit} data-tip><i class="fe fe-edit"></i></button>
+        <button class="btn btn-icon j-del" type="button" aria-label=${del} data-tip data-deletes>
+          <i class="fe fe-trash"></i>
+        </button>
+      </span>
     </div>
   `;
 }

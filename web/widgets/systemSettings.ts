@@ -1,0 +1,24 @@
+import type { SettingName, SettingValues } from "../../src/core/settings.ts";
+import { Turns } from "../../src/utils/turns.ts";
+import { runCommand } from "../runtime/command.ts";
+
+interface Telling {
+  button?: HTMLElement;
+  /** Null for no message of the success. */
+  message?: null;
+}
+
+const changes = new Turns();
+
+/** Changes settings, one after another, so that the last choice holds. True once the server has taken them. */
+export function putSystemSettings(values: SettingValues, telling: Telling = {}): Promise<boolean> {
+  return changes.take("settings", async () => {
+    const reply = await runCommand({ url: "system-settings", method: "PUT", data: values, ...telling });
+    return reply !== undefined;
+  });
+}
+
+/** The control of a setting has its name, with hyphens. */
+export function controlName(setting: SettingName): string {
+  return setting.replaceAll("_", "-");
+}
