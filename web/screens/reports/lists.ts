@@ -14,7 +14,7 @@ import { type Choice, Picker, SelectizeDefaultVal } from "../../widgets/picker.t
 import { createTreeOption } from "../../widgets/treeLists.ts";
 import { childrenOf, createTreeArr, createTreeObject } from "../../widgets/trees.ts";
 
-/** What is chosen in the filter out of the lists of the server. */
+/* What is chosen in the filter out of the lists of the server. */
 
 const NO_COLOUR = "#ced4da";
 
@@ -36,18 +36,30 @@ class ListPicker extends Picker {
     return this.value.filter((id) => id !== this.all);
   }
 
-  /** What was chosen stays, as far as it's still on offer. Until that is known, no report can be asked for. */
+  /** What was chosen stays, as far as it's still on offer. */
   async load<T>(url: string, choicesOf: (records: T[]) => Choice[]): Promise<void> {
     const isWanted = this.#answers.open();
-    const held = this.chosen.length ? document.querySelectorAll<HTMLElement>(".j-report-get") : [];
-    for (const button of held) buttonLoader(button, "start");
+    hold(this, this.chosen.length > 0);
     this.isEnabled = false;
     const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
     if (!isWanted()) return;
     this.setOptions([this.everything, ...choicesOf((ok && reply.data) || [])]);
     SelectizeDefaultVal(this);
-    for (const button of held) buttonLoader(button, "stop");
+    hold(this, false);
   }
+}
+
+const unsettled = new Set<ListPicker>();
+
+/** While nobody knows whether the chosen ones are still on offer, no report can be asked for. */
+function hold(picker: ListPicker, isHeld: boolean): void {
+  const wasSettled = !unsettled.size;
+  if (isHeld) unsettled.add(picker);
+  else unsettled.delete(picker);
+  const isSettled = !unsettled.size;
+  if (isSettled === wasSettled) return;
+  for (const button of document.querySelectorAll<HTMLElement>(".j-report-get"))
+    buttonLoader(button, isSettled ? "stop" : "start");
 }
 
 export let departments: Picker;
