@@ -220,6 +220,26 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
   expect(await answer(zones, "Yes").isDisabled()).toBe(true);
 });
 
+test("the dialog of an employee has a column for each zone, and marks the removed ones", async () => {
+  const data = [
+    { id: 1, name: "Hall", state: 1 },
+    { id: 2, name: "Old <b>yard</b>", state: 2 },
+  ];
+  await open({ replies: { "GET /full/objectList": { code: 200, data } } });
+  await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json: timesheetOf(2) }));
+  await page.getByRole("radiogroup", { name: "working zones" }).getByLabel("Yes").check();
+  await page.getByLabel("Calculation of the tariff").selectOption("3");
+  await button("Report").click();
+  await button("Report on the working zones").first().click();
+  const rows = page.locator("#report-by-entitys tr:not(.j-date)");
+  const texts = async (row: number) =>
+    (await rows.nth(row).locator("th, td").allTextContents()).map((cell) => cell.replace(/\s+/g, " ").trim());
+  const zones = ["- × Rate: 0.00 / hour", "Old <b>yard</b> × Rate: 50.50 / hour", "Hall Rate: 50.00 / hour"];
+  expect(await texts(0)).toEqual(["Date", "Type of report", ...zones]);
+  expect(await texts(2)).toEqual(["The tariff is strict", "150.25", "150.25", "150.25"]);
+  expect(await texts(7)).toEqual(["Strictly", "06:00:00", "06:00:00", "06:00:00"]);
+});
+
 const HOUR = 3_600_000;
 
 /** Anna was in the hall from eight on, and all day in the yard. */
