@@ -133,6 +133,13 @@ export const pictures: Record<string, Picture> = {
     return page.locator(".frame-top");
   },
 
+  async passages({ page }) {
+    await page.goto("/passages.html");
+    const report = page.locator(".j-passages-report-box");
+    await report.locator("tbody tr").first().waitFor();
+    return report;
+  },
+
   async timesheet({ page, texts }) {
     await page.goto("/reports.html");
     await page.locator(".j-last-month").click();

@@ -50,7 +50,7 @@ function listFiles(): void {
 function columns(): Column<BackupFile>[] {
   const { id, date, size, download } = LANG_FILE.backupPage.files;
   const texts = [
-    { name: "id", title: id, width: 5, cell: ({ id }: BackupFile) => id + 1 },
+    { name: "id", title: id, width: 6, cell: ({ id }: BackupFile) => id + 1 },
     { name: "date", title: date, cell: ({ stats }: BackupFile) => instantText(stats.birthtimeMs) },
     { name: "size", title: size, cell: ({ stats }: BackupFile) => formatSize(stats.size) },
     {
