@@ -4,6 +4,7 @@ import { measureAccessMap } from "./pages/accessMap.ts";
 import { measureDevices } from "./pages/devices.ts";
 import { measureEmployees } from "./pages/employees.ts";
 import { measurePhotoVerification } from "./pages/photoVerification.ts";
+import { measureReports } from "./pages/reports.ts";
 import { measureSynchronisation } from "./pages/synchronisation.ts";
 
 /** What the browser has to do for pages that are open all day, or that show a lot. */
@@ -16,6 +17,7 @@ export default async function measure(): Promise<Figure[]> {
       await measureAccessMap(pages),
       await measureSynchronisation(pages),
       await measurePhotoVerification(pages),
+      await measureReports(pages),
     ];
   } finally {
     await pages.stop();

@@ -38,3 +38,13 @@ test("the markup of the pages asks only for texts that exist", () => {
   const known = new Set(paths(english));
   expect(asked.map(([, path = ""]) => path).filter((path) => !known.has(path))).toEqual([]);
 });
+
+test.each(["en", "ru"])("the guide names things as the pages do (%s)", (language) => {
+  const guide = readFileSync(`docs/${language}.html`, "utf8");
+  const named = [...guide.matchAll(/<b>(.+?)<\/b>/gs)].map(([, name = ""]) => name.replace("&amp;", "&"));
+  expect(named.length).toBeGreaterThan(0);
+  const known = new Set(
+    texts(JSON.parse(readFileSync(`lang/${language}.json`, "utf8"))).map(([, text]) => text),
+  );
+  expect(named.filter((name) => !known.has(name))).toEqual([]);
+});

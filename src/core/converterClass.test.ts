@@ -363,7 +363,7 @@ onBothEngines((database) => {
     expect(records(2)).toEqual([]);
   });
 
-  test("a converter that can't be reached is tried again, three times quickly and then with patience", async () => {
+  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless there is a fire", async () => {
     site.offline();
     await drive();
     const start = vi.spyOn(converter.client as VantelClient, "start");
@@ -375,6 +375,13 @@ onBothEngines((database) => {
     expect(start).toHaveBeenCalledTimes(4);
     skip(30_000);
     await waitUntil(() => expect(start).toHaveBeenCalledTimes(5));
+
+    // In a fire the doors behind it have to open as soon as it is back.
+    converter.setInternalMode("FIRE");
+    for (const attempt of [6, 7, 8, 9, 10]) {
+      skip(1001);
+      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
+    }
     await site.online();
   });
 

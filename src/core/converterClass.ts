@@ -276,6 +276,7 @@ export class ConvertorClass {
         controller.endRepair();
       }
       this.internalMode = mode;
+      this.reconnection.isPressing = mode === ConverteMode.FIRE;
       this.scheduler.spread(mode);
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }

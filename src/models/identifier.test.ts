@@ -138,7 +138,7 @@ onBothEngines((database) => {
       [() => Identifier.activate(first), []],
       [() => Identifier.connectWorker(first, 1), []],
       [() => Identifier.deleteIdentifier(777), ["DELETE ERROR"]],
-      [() => Identifier.restore(first), ["UPDATE OK"]],
+      [() => Identifier.restore(first), ["IDENTIFIER_UPDATE OK", "UPDATE OK"]],
       [() => Identifier.deleteWorker(1), ["UPDATE OK"]],
     ];
     for (const [step, events] of steps) {

@@ -192,10 +192,11 @@ export class Identifier extends IdentifierQueries {
     }, reduceModelResponse);
   }
 
-  /** A removed card comes back switched off. */
+  /** A removed card comes back switched off. One that wasn't removed is switched off, too. */
   restore(id: number): Promise<BasicResponse<number>> {
     return attempt(async () => {
       const changed = await this.table.update({ active: RowState.OFF }, { id });
+      if (changed) await this.tell("IDENTIFIER_UPDATE", id);
       const result = changed
         ? ok("Restore identifier successful", id)
         : failure("ERROR", "Error restore identifier", id);

@@ -1,10 +1,13 @@
 import type { Request } from "express";
+import type { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { type Answer, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
 const EXCLUDED_ADAPTERS = "EXCLUDED_ADAPTERS";
+
+export type ExcludedAdapter = Awaited<ReturnType<VantelDeviceMangager["getExcludedAdapters"]>>[number];
 
 export const router = createRouter();
 

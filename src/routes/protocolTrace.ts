@@ -4,6 +4,8 @@ import { createRouter } from "./frame/router.ts";
 
 const PROTOCOL_TRACE = "PROTOCOL_TRACE";
 
+export type { TraceStatus } from "../utils/protocolTrace.ts";
+
 export const router = createRouter();
 
 /** Asked for every few seconds while a trace runs. */

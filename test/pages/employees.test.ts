@@ -297,6 +297,8 @@ test("the editor outlives a lost connection and a restart of the server", async 
   await field("position").fill("Clerk");
   await page.context().setOffline(true);
   await page.locator(".lasting-line", { hasText: "No connection to the server since" }).waitFor();
+  // The line doesn't cover it.
+  await button("Save").click({ trial: true });
   await page.context().setOffline(false);
   await pages.server.stop();
   await pages.server.start();

@@ -182,11 +182,12 @@ describe("the filter", () => {
 
   test("is sent as it was set, saved, restored and cleared", async () => {
     const page = await open({ replies, timeZone });
-    const queries = queriesOf(page);
     // No reload comes in between.
     const url = pages.server.url;
     await page.context().addCookies([{ name: "eventsRealTimeInterval", value: "3600", url }]);
-    await page.reload();
+    await page.goto("about:blank");
+    const queries = queriesOf(page);
+    await page.goto(path);
     await soon(() => queries).toHaveLength(1);
     const [today = "", ...others] = queries[0] ?? [];
     expect(Number(today.split("=")[1]) % DAY).toBe(0);

@@ -84,6 +84,8 @@ describe("the menu", () => {
     page = await pages.open("/index.html", { login: root });
     expect(await link("System users").getAttribute("href")).toBe("/system-users.html");
     expect(await link("Documentation").getAttribute("target")).toBe("_blank");
+    const guide = await page.request.get((await link("Documentation").getAttribute("href")) ?? "");
+    expect(guide.headers()["content-type"]).toBe("application/pdf");
     expect(await link("System monitoring").getAttribute("aria-current")).toBe("page");
   });
 

@@ -101,7 +101,8 @@ test("a pass point between two zones is set up, and the journal tells both", asy
   await browser.send("POST", "/object", { info, controllers: [], timeZones: [] });
   const page = await pages.open(PATH, { login: root });
   const gate = page.locator("tbody tr").filter({ hasText: "4682" });
-  await gate.locator(".j-edit-name").click();
+  // "Save" appears under the pointer, and isn't pressed by a double click.
+  await gate.locator(".j-edit-name").dblclick();
   await page.keyboard.type("Gate");
   await page.keyboard.press("Enter");
   await gate.getByText("Gate").waitFor();

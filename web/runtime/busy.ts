@@ -35,11 +35,18 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
 
 export function startBusyButtons(): void {
   const swallow = (event: MouseEvent) => {
-    const control = (event.target as Element).closest('[aria-disabled="true"], [data-deletes]');
-    // After the first click of a double click the next thing to delete may lie under the pointer.
+    const control = (event.target as Element).closest(
+      '[aria-disabled="true"], [data-deletes], [type=submit]',
+    );
+    // After the first click of a double click something else may lie under the pointer: the next thing to delete, or
+    // the "Save" of a form that has only just opened.
     if (!control || (!control.ariaDisabled && event.detail < 2)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   document.addEventListener("click", swallow, { capture: true });
+  // Nor does such a click take the focus from the field of that form.
+  document.addEventListener("mousedown", (event) => {
+    if (event.detail > 1 && (event.target as Element).closest("[type=submit]")) event.preventDefault();
+  });
 }

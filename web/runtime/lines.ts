@@ -16,10 +16,18 @@ export class Line {
     this.#element.className = `lasting-line is-${this.look}`;
     this.#element.append(...content);
     putOnBoard("line-board", this.#element);
+    makeRoom();
   }
 
   hide(): void {
     this.#element?.remove();
     this.#element = undefined;
+    makeRoom();
   }
+}
+
+/** What stays at the foot of the window itself, such as "Save" of a long form, stands above the lines. */
+function makeRoom(): void {
+  const height = document.querySelector<HTMLElement>(".line-board")?.offsetHeight ?? 0;
+  document.documentElement.style.setProperty("--lines-height", `${height}px`);
 }

@@ -34,7 +34,7 @@ export async function buildMenu(box: Element): Promise<void> {
 }
 
 /** Whether an address leads to a page of this build. */
-export function isPage(href: string): boolean {
+function isPage(href: string): boolean {
   return PAGES.includes(pathOf(href));
 }
 

@@ -24,7 +24,7 @@ export function cardColumns(titles: Titles): Record<keyof Titles, Column<ListedC
         <span class="person">${personPhoto(avatar)}<span>${trunc(employeeFullName, OWNER_NAME_LENGTH)}</span></span>
       `,
     },
-    number: { name: "number", title: number, width: 8, cell: (card) => drowIdentifierCart(card.number) },
+    number: { name: "number", title: number, width: 7, cell: (card) => drowIdentifierCart(card.number) },
     validFrom: { name: "validFrom", title: validFrom, width: 7.5, cell: (card) => dateText(card.validFrom) },
     validTo: { name: "validTo", title: validTo, width: 7.5, cell: (card) => dateText(card.validTo) },
   };

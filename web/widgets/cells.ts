@@ -49,6 +49,15 @@ export function fullscreenButton() {
   `;
 }
 
+/** Saves a file of the server. The page stays, also when the file is gone. */
+export function downloadLink(address: string) {
+  return html`
+    <a class="btn btn-icon" href=${address} download aria-label=${LANG_FILE.backupPage.files.download} data-tip>
+      <i class="fe fe-download"></i>
+    </a>
+  `;
+}
+
 /** What a history tells of a change: the text of its message, with the key below. */
 export function changeText(codeEvent: string) {
   const { ok, error } = LANG_FILE.message;

@@ -1,13 +1,32 @@
+import type { ListedZone } from "../../src/routes/mangment/objectsController.ts";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
+import { LANG_FILE } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { EventsTypesForFilterGlobal } from "./eventTypes.ts";
 import type { Choice } from "./picker.ts";
+import { createTreeArr, createTreeObject } from "./trees.ts";
 
 /* What many pickers offer. */
 
 export function personChoice({ id, fullName, imgDist }: Person): Choice {
   const fullText = fullName || "-";
   return { id, text: trunc(fullText), fullText, picture: imgDist };
+}
+
+const NO_COLOUR = "#ced4da";
+
+export function allZones(): Choice {
+  return { id: -1, text: LANG_FILE.reports.page.timesheet.filter.all, colour: NO_COLOUR };
+}
+
+/** Indented by their place in the tree. A chosen one tells what it lies in. */
+export function zoneChoices(zones: ListedZone[]): Choice[] {
+  return createTreeArr(0, 0, createTreeObject(zones)).map(({ id, name, breadcrumb, color }) => ({
+    id,
+    text: name || "-",
+    chosenText: trunc(breadcrumb.slice("->".length)),
+    colour: color ?? NO_COLOUR,
+  }));
 }
 
 /** With "all" as the first one. */

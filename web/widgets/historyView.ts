@@ -1,47 +1,63 @@
+import { html, render } from "lit-html";
 import { whileBusy } from "../runtime/busy.ts";
 import { find } from "../runtime/dom.ts";
+import { LANG_FILE } from "../runtime/language.ts";
 import { instantText } from "../runtime/time.ts";
 import { changeText } from "./cells.ts";
 import type { EditorView } from "./editorView.ts";
 import { type Column, PagedTable, type TableOptions } from "./table.ts";
 
-type HistoryOptions<Row> = Omit<TableOptions<Row>, "url" | "order" | "refreshButton">;
+interface HistoryOptions<Row> extends Omit<TableOptions<Row>, "url" | "order" | "refreshButton"> {
+  title: string;
+}
 
 /** What became of one record, newest first, in the place of the list that it was opened from. */
 export class HistoryView<Row> {
   readonly #box: HTMLElement;
-  readonly #backButton: HTMLElement;
-  readonly #refreshButton: HTMLElement;
   #table?: PagedTable<Row>;
 
   constructor(
     private readonly view: EditorView,
-    /** The name of its box in `data-view`. */
+    /** The name of its empty box in `data-view`. */
     private readonly name: string,
     private readonly options: HistoryOptions<Row>,
   ) {
     this.#box = find(`[data-view="${name}"]`);
-    this.#backButton = find(".j-back", this.#box);
-    this.#refreshButton = find(".j-refresh", this.#box);
-    this.#backButton.addEventListener("click", view.close);
-    this.#refreshButton.addEventListener("click", () => void this.#table?.reload());
+    const template = html`
+      <div class="view-head">
+        <div class="j-heading"></div>
+        <button class="btn j-back" type="button" @click=${view.close}>
+          <i class="fe fe-arrow-left"></i>${LANG_FILE.back}
+        </button>
+      </div>
+      <section class="card">
+        <header class="card-header">
+          <h2 class="card-title">${options.title}</h2>
+          <button class="btn btn-icon j-refresh" type="button" data-tip @click=${() => this.#table?.reload()}>
+            <i class="fe fe-refresh-cw"></i>
+          </button>
+        </header>
+        <div class="j-table"></div>
+      </section>
+    `;
+    render(template, this.#box);
   }
 
   /** Shows the history once it has come, unless the user has gone elsewhere. */
-  async open(opener: HTMLElement, url: string, drawHead: (box: HTMLElement) => void): Promise<void> {
+  async open(opener: HTMLElement, url: string, heading: unknown): Promise<void> {
     const { isOpen } = this.view.open(opener);
     this.#table?.remove();
     const table = new PagedTable(find(".j-table", this.#box), {
       ...this.options,
       order: [0, "desc"],
-      refreshButton: this.#refreshButton,
+      refreshButton: find(".j-refresh", this.#box),
     });
     this.#table = table;
     const isLoaded = await whileBusy(opener, () => table.open(url));
     if (!isLoaded || !isOpen()) return;
-    drawHead(this.#box);
+    render(heading, find(".j-heading", this.#box));
     this.view.show(this.name);
-    this.#backButton.focus();
+    find(".j-back", this.#box).focus();
   }
 }
 

@@ -15,6 +15,7 @@ import { CardNumberFields, cardNumberTemplate } from "./cardNumberFields.ts";
 import { CardOwner } from "./cardOwner.ts";
 import { DateTimePicker } from "./datePicker.ts";
 import { drawDialog } from "./dialog.ts";
+import { checkBox, dateField } from "./fields.ts";
 
 const ORDINARY = "5";
 
@@ -161,18 +162,6 @@ export function DeleteCard(id: number, button: HTMLElement, refresh: () => unkno
 
 function fields(hasOwner: boolean) {
   const { modeType, validFrom, validTo, enabled, isGuest, owner } = LANG_FILE.identifierModal;
-  const date = (name: string, label: string) => html`
-    <label>
-      <span class="form-label">${label}</span>
-      <input class="form-control" name=${name} autocomplete="off" />
-    </label>
-  `;
-  const box = (name: string, label: string) => html`
-    <label class="form-check">
-      <input class="form-check-input" name=${name} type="checkbox" />
-      <span class="form-check-label">${label}</span>
-    </label>
-  `;
   return html`
     <div class="form-rows">
       ${cardNumberTemplate()}
@@ -192,8 +181,8 @@ function fields(hasOwner: boolean) {
             </div>`
           : nothing
       }
-      <div class="field-pair">${date("valid-from", validFrom)} ${date("valid-to", validTo)}</div>
-      <div class="field-pair">${box("active-card", enabled)} ${box("is-guest", isGuest)}</div>
+      <div class="field-pair">${dateField("valid-from", validFrom)} ${dateField("valid-to", validTo)}</div>
+      <div class="field-pair">${checkBox("active-card", enabled)} ${checkBox("is-guest", isGuest)}</div>
     </div>
   `;
 }

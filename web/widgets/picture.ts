@@ -1,3 +1,4 @@
+import "./picture.css";
 import { ShowMessage } from "../runtime/messages.ts";
 import { DEFAULT_AVATAR } from "./photos.ts";
 

@@ -68,6 +68,12 @@ export interface TableOptions<Row> {
   onDraw?: (reply: TableReply<Row>) => void;
 }
 
+/** Shows on the refresh button of a list that its records are those of an earlier answer. */
+export function markRefresh(button: HTMLElement, hasStopped: boolean): void {
+  button.classList.toggle("is-stopped", hasStopped);
+  button.ariaLabel = hasStopped ? LANG_FILE.dataTablesLanguage.sRefreshStopped : LANG_FILE.refresh;
+}
+
 /** Handles the buttons of a class in the rows of a table, with the record that their row shows at the click. */
 export function onRowClick<Row, Control extends HTMLElement>(
   box: HTMLElement,
@@ -228,11 +234,7 @@ export class PagedTable<Row> {
 
   #draw(): void {
     const { refreshButton, hasSearch = true } = this.options;
-    refreshButton?.classList.toggle("is-stopped", this.hasFailed);
-    if (refreshButton)
-      refreshButton.ariaLabel = this.hasFailed
-        ? LANG_FILE.dataTablesLanguage.sRefreshStopped
-        : LANG_FILE.refresh;
+    if (refreshButton) markRefresh(refreshButton, this.hasFailed);
     render(
       html`
         ${hasSearch ? html`<div class="table-tools">${this.#searchField()}</div>` : nothing}

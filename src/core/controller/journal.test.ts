@@ -360,6 +360,23 @@ onBothEngines((database) => {
     });
   });
 
+  test("the holder of a card with a long number is known by the cell of the card", async () => {
+    await open();
+    const cards = ["112233445566", "AABBCCDDEEFF"];
+    const { data } = await models.Identifier.createIdentifier({ number: "112233445566", active: 1 });
+    const { id: identifierId } = data as { id: number };
+    const [memoryFrom = 0] = cards.map((card) => 8 * site.controller(DOOR).put(card));
+    const place = { controllerId: controller.props.id, identifierId };
+    await models.ControllerMemory.createOrUpdateIdentifier({
+      ...place,
+      memoryFrom,
+      memoryTo: memoryFrom + 7,
+    });
+    for (const card of cards) site.controller(DOOR).badge(card, "in");
+    await read();
+    expect(pushed.map(({ code }) => code)).toEqual(["112233445566", "000000DDEEFF"]);
+  });
+
   test("a false reading of the write pointer doubles nothing", async () => {
     await open();
     for (let minute = 0; minute < 3; minute++) {

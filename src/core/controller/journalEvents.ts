@@ -173,12 +173,14 @@ function codeText(bytes: Iterable<number>): string {
 
 function prepare(controller: Controller, record: DatedRecord, code: string | null): PreparedEvent {
   const { id, inverseDirection, utcTimeZone } = controller.props;
-  const { type, flags, addrInBank, source, epochTime } = record;
+  const { type, flags, addrInBank, address, source, epochTime } = record;
+  const isOfKnownCard = cardTypes.includes(type.code) && address >= CARDS_BASE_ADDRESS;
   return {
     cntrlId: id,
     code,
     isWeigandMode: controller.info.flags?.isWeigandMode ?? null,
     addrInBank,
+    cardOffset: isOfKnownCard ? address - CARDS_BASE_ADDRESS : undefined,
     type,
     flags,
     time: epochTime,

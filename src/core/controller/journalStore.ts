@@ -14,6 +14,8 @@ export interface PreparedEvent extends IncomingEvent {
   type: ControllerEvent["type"];
   addrInBank: number;
   flags: number;
+  /** Where the controller keeps the card, in bytes from the first one. Nothing of a card that it doesn't know. */
+  cardOffset: number | undefined;
 }
 
 /** Events that were read together. */
@@ -180,10 +182,31 @@ export class JournalStore {
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
-        this.kept = await accessGate.keep(events.filter(({ type }) => isAccessEventType(type.code)));
+        const aboutDoor = events.filter(({ type }) => isAccessEventType(type.code));
+        this.kept = await accessGate.keep(await this.withWholeNumbers(aboutDoor));
         return ok("Event processing done");
       }),
     );
+  }
+
+  /** Journals have the low three bytes of a number. The rest of a longer one is known from the card's place. */
+  private async withWholeNumbers(events: readonly PreparedEvent[]): Promise<PreparedEvent[]> {
+    const { props, services } = this.controller;
+    const { ControllerMemory, Identifier } = services.models;
+    const memoryFrom = [...new Set(events.flatMap(({ cardOffset = [] }) => cardOffset))];
+    const slots = await ControllerMemory.table.findAll({ controllerId: props.id, memoryFrom });
+    const cards = await Identifier.table.byId(
+      slots.map(({ identifierId }) => identifierId),
+      ["number"],
+    );
+    const numbers = new Map(
+      slots.map((slot) => [slot.memoryFrom, cards.get(slot.identifierId)?.number] as const),
+    );
+    return events.map((event) => {
+      const number = numbers.get(event.cardOffset ?? -1);
+      // By now another card can be there.
+      return event.code && number?.endsWith(event.code.slice(-6)) ? { ...event, code: number } : event;
+    });
   }
 }
 

@@ -12,6 +12,8 @@ export class Reconnection {
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
+  /** There is a fire, and the doors behind the line may still be locked. */
+  isPressing = false;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;
   /** The device starts anew. It can be there again at any moment of that time. */
@@ -19,7 +21,7 @@ export class Reconnection {
 
   get isQuick(): boolean {
     const { reconnectErrorCount, start } = this;
-    if (Math.abs(Date.now() - start.begin) < start.ms) return true;
+    if (this.isPressing || Math.abs(Date.now() - start.begin) < start.ms) return true;
     return reconnectErrorCount > 0 && reconnectErrorCount <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
   }
 

@@ -1,54 +1,52 @@
 import "./index.css";
 import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
-import { doorTimeOf } from "../../runtime/time.ts";
-import {
-  DrawPeriodFilter,
-  PeriodFilterDetectKey,
-  PeriodFilterIsRealTime,
-  PeriodFilterRestoreDates,
-  usePeriodFilter,
-} from "../../widgets/periodFilter.ts";
-import { defaultTimeToPage, from, InitDatetimepickerEventsLog, to } from "./dates.ts";
-import {
-  clearFilteCookie,
-  GetEventsInRealTime,
-  GetParamsForFilter,
-  getFilterFromCockie,
-  saveFilterInCookie,
-} from "./filter.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { eventTypeChoices } from "../../widgets/choices.ts";
+import { PeriodFilterIsRealTime } from "../../widgets/periodFilter.ts";
+import { Picker } from "../../widgets/picker.ts";
+import { restoreChoice, restriction, WatchFilter } from "../../widgets/watchFilter.ts";
+import { watchChoice } from "../../widgets/watchFilterCard.ts";
 import { drawTable, GetSystemLog, refresh } from "./journal.ts";
-import { DarwEventsTypes, getEmployees } from "./pickers.ts";
-import { changeInterval, ScheduleEventsLogUpdate } from "./realTime.ts";
+
+const EVENT_TYPES = "selectedEventsTypes";
 
 document.addEventListener("lang-ready", () => {
   drawTable();
-  InitDatetimepickerEventsLog();
-  getFilterFromCockie();
-  defaultTimeToPage();
-  usePeriodFilter({ from, to, GetParamsForFilter });
-  PeriodFilterRestoreDates("inputFromDate", "inputToDate");
-  // In real time nothing was restored; and just before midnight, today could be taken for the last 24 hours.
-  DrawPeriodFilter(PeriodFilterIsRealTime() ? undefined : PeriodFilterDetectKey());
-  void getEmployees();
-  DarwEventsTypes();
-  connectControls();
+  const { apply, events } = LANG_FILE.controllerEventsPage.table;
+  const filter = new WatchFilter(find(".j-filter"), {
+    cookies: {
+      isRealTime: "isWatchInRealTime",
+      interval: "eventsRealTimeInterval",
+      from: "inputFromDate",
+      to: "inputToDate",
+      persons: "selectedEmployees",
+    },
+    interval: 3,
+    choices: watchChoice("events-types", events, "j-events-types"),
+    applyText: apply,
+    list: (fromDate, toDate) =>
+      GetSystemLog(
+        {
+          fromDate,
+          toDate,
+          selectedPersons: restriction(filter.persons),
+          selectedEventsTypes: restriction(eventTypes),
+        },
+        true,
+      ),
+    refresh: () => refresh(true),
+    kept: () => ({ [EVENT_TYPES]: eventTypes.value.join() || null }),
+    clear: () => eventTypes.select(["all"]),
+  });
+  const eventTypes = new Picker(find<HTMLSelectElement>(".j-events-types"), {
+    options: eventTypeChoices(),
+    all: "all",
+  });
+  restoreChoice(eventTypes, EVENT_TYPES);
+  void filter.loadPersons();
+  const refreshButton = find(".j-refresh");
+  refreshButton.addEventListener("click", () => whileBusy(refreshButton, refresh));
   // Whatever else was saved, everything since the start is listed. What happens now stands on the first page.
-  void GetSystemLog({ fromDate: doorTimeOf(from.time ?? 0) }, PeriodFilterIsRealTime());
-  ScheduleEventsLogUpdate();
+  void GetSystemLog({ fromDate: filter.fromDate }, PeriodFilterIsRealTime());
 });
-
-function connectControls(): void {
-  find('[name="real-time"]').addEventListener("change", () => void GetEventsInRealTime());
-  find(".j-interval-input").addEventListener("input", changeInterval);
-  const actions = {
-    ".j-filter-clear": clearFilteCookie,
-    ".j-filter-save": saveFilterInCookie,
-    ".j-filter-apply": GetParamsForFilter,
-    ".j-refresh": refresh,
-  };
-  for (const [selector, action] of Object.entries(actions)) {
-    const button = find(selector);
-    button.addEventListener("click", () => void whileBusy<unknown>(button, action));
-  }
-}

@@ -1,6 +1,6 @@
+import { html } from "lit-html";
 import type { AccessJournalRow } from "../../../src/routes/controllerEvents.ts";
 import type { PersonHistoryEntry } from "../../../src/routes/mangment/workersController.ts";
-import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { EventsTableColumns, eventRow } from "../../widgets/eventColumns.ts";
 import { changeColumns, HistoryView } from "../../widgets/historyView.ts";
@@ -11,10 +11,12 @@ import { view } from "./page.ts";
 /** What was changed about a person, and through which doors the person went. */
 export function startHistories(people: PagedTable<ShownPerson>): void {
   const changes = new HistoryView<PersonHistoryEntry>(view, "changes", {
+    title: LANG_FILE.employee.updateHistory.table.title,
     columns: Object.values(changeColumns(LANG_FILE.employee.updateHistory.table)),
     key: (entry) => entry,
   });
   const movements = new HistoryView<AccessJournalRow>(view, "movements", {
+    title: LANG_FILE.employee.movingHistory.title,
     columns: EventsTableColumns(),
     key: ({ id }) => id,
     row: eventRow,
@@ -23,11 +25,8 @@ export function startHistories(people: PagedTable<ShownPerson>): void {
     isJournal: true,
     savedAs: "employees.movements",
   });
-  const heading =
-    ({ fullName }: ShownPerson) =>
-    (box: HTMLElement) => {
-      find(".page-title", box).textContent = `${LANG_FILE.employee.updateHistory.title} ${fullName}`;
-    };
+  const heading = ({ fullName }: ShownPerson) =>
+    html`<h1 class="page-title">${LANG_FILE.employee.updateHistory.title} ${fullName}</h1>`;
   people.onClick("j-history-update", (person, button) =>
     changes.open(button, `employee/history/${person.id}`, heading(person)),
   );

@@ -9,6 +9,7 @@ import type { RequestParameters } from "../../runtime/requests.ts";
 import { getEmMarine } from "../../widgets/cardNumbers.ts";
 import { DateTimePicker } from "../../widgets/datePicker.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
+import { checkBox, dateField } from "../../widgets/fields.ts";
 
 const MINUTE = 60_000;
 
@@ -53,22 +54,13 @@ export class TermsDialog {
 
   constructor(private readonly settings: TermsSettings) {
     const { id, texts, fields = nothing, holder } = settings;
-    const date = (name: string, label: string) => html`
-      <label>
-        <span class="form-label">${label}</span>
-        <input class="form-control" name=${name} autocomplete="off" />
-      </label>
-    `;
     this.#box = drawDialog(id, {
       title: html`${texts.title} <span class="j-number"></span>`,
       body: html`
         <div class="form-rows">
           ${fields}
-          <div class="field-pair">${date("valid-from", texts.validFrom)} ${date("valid-to", texts.validTo)}</div>
-          <label class="form-check">
-            <input class="form-check-input" name="active-card" type="checkbox" />
-            <span class="form-check-label">${texts.blockedIdentifier}</span>
-          </label>
+          <div class="field-pair">${dateField("valid-from", texts.validFrom)} ${dateField("valid-to", texts.validTo)}</div>
+          ${checkBox("active-card", texts.blockedIdentifier)}
         </div>
       `,
       foot: html`<button class="btn btn-primary j-send" type="submit">${texts.button}</button>`,

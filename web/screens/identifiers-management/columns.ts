@@ -13,17 +13,17 @@ export function identifierColumns(): Column<ListedCard>[] {
   return [
     owner,
     number,
-    { name: "modeType", title: type, width: 7.5, cell: ({ modeType }) => modeText(modeType) },
+    { name: "modeType", title: type, width: 6.5, cell: ({ modeType }) => modeText(modeType) },
     {
       name: "active",
       title: states,
-      width: 6,
+      width: 5,
       cell: ({ active }) =>
         Number(active) < REMOVED
           ? activeSwitch(identifierModal.enabled, active ? "ACTIVE" : "DISABLED")
           : (textUnder(LANG_FILE.stateParam, active) ?? identifiersManagement.noParameter),
     },
-    { name: "isGuest", title: isGuest, width: 5.5, cell: (card) => (card.isGuest ? yes : no) },
+    { name: "isGuest", title: isGuest, width: 5, cell: (card) => (card.isGuest ? yes : no) },
     validFrom,
     validTo,
     {

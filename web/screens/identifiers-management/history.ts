@@ -1,6 +1,5 @@
-import { html, render } from "lit-html";
+import { html } from "lit-html";
 import type { CardHistoryEntry, ListedCard } from "../../../src/routes/mangment/identifiersController.ts";
-import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { getIdentifierNumberAllFormat } from "../../widgets/cardNumbers.ts";
 import { EditorView } from "../../widgets/editorView.ts";
@@ -12,6 +11,7 @@ export function startHistory() {
   const { table } = LANG_FILE.identifiersManagement.history;
   const { time, user, action } = changeColumns(table);
   const history = new HistoryView<CardHistoryEntry>(new EditorView(), "history", {
+    title: table.title,
     columns: [
       time,
       user,
@@ -25,7 +25,7 @@ export function startHistory() {
     key: ({ id }) => id,
   });
   return ({ id, number }: ListedCard, button: HTMLElement) =>
-    history.open(button, `identifier/history/${id}`, (box) => render(heading(number), find(".j-card", box)));
+    history.open(button, `identifier/history/${id}`, heading(number));
 }
 
 function heading(number: string) {

@@ -90,7 +90,7 @@ function createColorTint(colour: string): string {
 }
 
 function createShedulePeriods(schedule: Schedule = {}): number[] {
-  return [...new Set(Object.values(schedule))];
+  return [...new Set(Object.values(schedule))].sort((first, second) => first - second);
 }
 
 /** When each member of a department came and left, and when they were always there. */

@@ -10,8 +10,7 @@ import {
   prepContractStructureForEntitysChart,
   prepContractStructureForRangesChart,
 } from "./bars.ts";
-import { getParamsFromGeneralFilter } from "./filter.ts";
-import { openFilter } from "./layout.ts";
+import { getParamsFromGeneralFilter, openFilter } from "./filter.ts";
 import { periodPath, type ReportParameters, timesheetChoices } from "./parameters.ts";
 import { belongsTo } from "./shown.ts";
 import { drawTimeChart } from "./timeChart.ts";

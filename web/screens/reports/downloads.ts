@@ -3,8 +3,7 @@ import { find } from "../../runtime/dom.ts";
 import { markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { chosenReport, getParamsFromGeneralFilter } from "./filter.ts";
-import { openFilter } from "./layout.ts";
+import { chosenReport, getParamsFromGeneralFilter, openFilter } from "./filter.ts";
 import { movementChoices, periodPath, type ReportParameters, timesheetChoices } from "./parameters.ts";
 
 const downloads = {

@@ -27,6 +27,10 @@ export function getParamsFromGeneralFilter(): ReportParameters | undefined {
   const fields = form.read();
   if (!fields) {
     if (!form.field("from-date").value || !form.field("to-date").value) ShowMessage("error", "EMPTY_INPUT");
+    if (form.field("tariff-currency-input").ariaInvalid) {
+      openFilter(true);
+      form.read();
+    }
     return undefined;
   }
   const parameters = readFilter();
@@ -61,4 +65,12 @@ export function readFilter(): ReportParameters {
 
 export function isIncludeSubDepartments(filter: HTMLElement): boolean {
   return find<HTMLInputElement>('[name="include-sub-departments"]', filter).matches(":checked:enabled");
+}
+
+/** Where it's closed there is room for the figures. */
+export function openFilter(isOpen: boolean): void {
+  find(".j-param-filter").hidden = !isOpen;
+  const button = find(".j-btn-filter");
+  button.classList.toggle("active", isOpen);
+  button.ariaExpanded = String(isOpen);
 }

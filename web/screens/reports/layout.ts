@@ -1,7 +1,7 @@
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { drawPagination } from "../../widgets/pagination.ts";
-import { chosenReport } from "./filter.ts";
+import { chosenReport, openFilter } from "./filter.ts";
 import { removeMovements } from "./movements.ts";
 import { belongsTo } from "./shown.ts";
 import { drawEmployeesReports } from "./timesheet.ts";
@@ -28,12 +28,4 @@ export function showOrHideDate(): void {
   show(".j-timesheet-param-filter, .j-charts-menu, .j-report-kinds", type === "timesheet");
   show(".j-movement-param-filter", type === "movements");
   openFilter(type !== "traffic");
-}
-
-/** Where it's closed there is room for the figures. */
-export function openFilter(isOpen: boolean): void {
-  find(".j-param-filter").hidden = !isOpen;
-  const button = find(".j-btn-filter");
-  button.classList.toggle("active", isOpen);
-  button.ariaExpanded = String(isOpen);
 }

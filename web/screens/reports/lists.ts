@@ -9,14 +9,12 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
-import { eventTypeChoices, personChoice } from "../../widgets/choices.ts";
+import { allZones, eventTypeChoices, personChoice, zoneChoices } from "../../widgets/choices.ts";
 import { type Choice, Picker, SelectizeDefaultVal } from "../../widgets/picker.ts";
 import { createTreeOption } from "../../widgets/treeLists.ts";
-import { childrenOf, createTreeArr, createTreeObject } from "../../widgets/trees.ts";
+import { childrenOf } from "../../widgets/trees.ts";
 
-/** What is chosen in the filter out of the lists of the server. */
-
-const NO_COLOUR = "#ced4da";
+/* What is chosen in the filter out of the lists of the server. */
 
 /** A picker whose list depends on the rest of the filter. */
 class ListPicker extends Picker {
@@ -36,18 +34,30 @@ class ListPicker extends Picker {
     return this.value.filter((id) => id !== this.all);
   }
 
-  /** What was chosen stays, as far as it's still on offer. Until that is known, no report can be asked for. */
+  /** What was chosen stays, as far as it's still on offer. */
   async load<T>(url: string, choicesOf: (records: T[]) => Choice[]): Promise<void> {
     const isWanted = this.#answers.open();
-    const held = this.chosen.length ? document.querySelectorAll<HTMLElement>(".j-report-get") : [];
-    for (const button of held) buttonLoader(button, "start");
+    hold(this, this.chosen.length > 0);
     this.isEnabled = false;
     const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
     if (!isWanted()) return;
     this.setOptions([this.everything, ...choicesOf((ok && reply.data) || [])]);
     SelectizeDefaultVal(this);
-    for (const button of held) buttonLoader(button, "stop");
+    hold(this, false);
   }
+}
+
+const unsettled = new Set<ListPicker>();
+
+/** While nobody knows whether the chosen ones are still on offer, no report can be asked for. */
+function hold(picker: ListPicker, isHeld: boolean): void {
+  const wasSettled = !unsettled.size;
+  if (isHeld) unsettled.add(picker);
+  else unsettled.delete(picker);
+  const isSettled = !unsettled.size;
+  if (isSettled === wasSettled) return;
+  for (const button of document.querySelectorAll<HTMLElement>(".j-report-get"))
+    buttonLoader(button, isSettled ? "stop" : "start");
 }
 
 export let departments: Picker;
@@ -69,7 +79,7 @@ const hours = new Map<string, WorkingHours>();
 export function drawLists(changed: { department: () => void; zones: () => void }): void {
   const all = LANG_FILE.reports.page.timesheet.filter.all;
   persons = new ListPicker(".j-employees", { id: 0, text: LANG_FILE.employee.filter.all });
-  entitys = new ListPicker(".j-entitys", { id: -1, text: all, colour: NO_COLOUR }, changed.zones);
+  entitys = new ListPicker(".j-entitys", allZones(), changed.zones);
   controllers = new ListPicker(".j-controllers", { id: 0, text: all });
   DrawEventsTypes();
   const { selectTitle } = LANG_FILE.reports.page.timesheet.filter.departments;
@@ -116,12 +126,7 @@ export async function getEmployees(withRemoved: boolean, includeSubDepartments: 
 }
 
 export async function getEntitys(): Promise<void> {
-  await entitys.load<ListedZone>("objectList", (zones) =>
-    createTreeArr(0, 0, createTreeObject(zones)).map(({ id, name, breadcrumb, color }) => ({
-      ...{ id, text: name || "-", chosenText: trunc(breadcrumb.slice("->".length)) },
-      colour: color ?? NO_COLOUR,
-    })),
-  );
+  await entitys.load<ListedZone>("objectList", zoneChoices);
   entitys.isEnabled = departmentId() > 0;
 }
 

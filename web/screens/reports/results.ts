@@ -1,7 +1,6 @@
 import { find } from "../../runtime/dom.ts";
 import { drawPagination, type WantedPage } from "../../widgets/pagination.ts";
-import { chosenReport, getParamsFromGeneralFilter } from "./filter.ts";
-import { openFilter } from "./layout.ts";
+import { chosenReport, getParamsFromGeneralFilter, openFilter } from "./filter.ts";
 import { getReportsMovements } from "./movements.ts";
 import { firstPage, type ReportParameters, type ReportType } from "./parameters.ts";
 import { belongsTo } from "./shown.ts";

@@ -117,7 +117,7 @@ export class AccountEditor {
   async #save(account: object, button: HTMLElement): Promise<void> {
     if (!this.#opened) return;
     const { opening, id } = this.#opened;
-    const avatarUser = (await whileBusy(button, async () => pictureOf(this.#picture))) ?? null;
+    const avatarUser = (await whileBusy(button, () => pictureOf(this.#picture))) ?? null;
     await runCommand({
       url: id ? `user/${id}` : "user",
       method: id ? "PUT" : "POST",

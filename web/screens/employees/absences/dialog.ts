@@ -11,6 +11,7 @@ import { trunc } from "../../../runtime/text.ts";
 import { dateText } from "../../../runtime/time.ts";
 import { DateTimePicker } from "../../../widgets/datePicker.ts";
 import { drawDialog } from "../../../widgets/dialog.ts";
+import { checkBox, dateField } from "../../../widgets/fields.ts";
 import type { EnteredPeriod, Period } from "./periods.ts";
 
 /** Takes a period, and closes the dialog once it's done with it. */
@@ -116,26 +117,14 @@ export class AbsenceDialog {
 
 function fields() {
   const { cause, validFrom, validTo, modalAdd } = LANG_FILE.employee.absenceTime;
-  const date = (name: string, label: string) => html`
-    <label>
-      <span class="form-label required">${label}</span>
-      <input class="form-control" name=${name} autocomplete="off" />
-    </label>
-  `;
-  const box = (name: string, label: string) => html`
-    <label class="form-check">
-      <input class="form-check-input" name=${name} type="checkbox" />
-      <span class="form-check-label">${label}</span>
-    </label>
-  `;
   return html`
     <div class="form-rows">
       <label>
         <span class="form-label required">${cause}</span>
         <select class="form-select" name="cause"></select>
       </label>
-      <div class="field-pair">${date("valid-from", validFrom)} ${date("valid-to", validTo)}</div>
-      <div class="field-pair">${box("active", modalAdd.active)} ${box("is-include-report", modalAdd.isIncludeReport)}</div>
+      <div class="field-pair">${dateField("valid-from", validFrom, true)} ${dateField("valid-to", validTo, true)}</div>
+      <div class="field-pair">${checkBox("active", modalAdd.active)} ${checkBox("is-include-report", modalAdd.isIncludeReport)}</div>
       <div class="notice j-period-absence">${unsafeHTML(modalAdd.alertBox)}</div>
     </div>
   `;

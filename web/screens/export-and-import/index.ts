@@ -1,0 +1,89 @@
+import "./index.css";
+import { html, render } from "lit-html";
+import { whileBusy } from "../../runtime/busy.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { uploadFiles } from "../../runtime/requests.ts";
+
+const PEOPLE_TIMEOUT_MS = 150_000;
+/** A whole database is answered when it's loaded. */
+const DATABASE_TIMEOUT_MS = 3_600_000;
+
+/** For a dictionary older than the question. */
+const QUESTION = "При импорте все данные в базе будут удалены и заменены данными из файла. Продолжить?";
+
+document.addEventListener("lang-ready", () => {
+  const { dataInSystem, dataInSystemUsers, dataMiravoFormat, dataPellionFormat } = LANG_FILE.exportAndImport;
+  const cards = [
+    card("j-nuvel", dataInSystem, [
+      exporting("j-export", "JSON", "/export"),
+      importing("j-import", "JSON", nuvelImport),
+    ]),
+    card("j-nuvel-workers", dataInSystemUsers, [
+      exporting("j-export-json", "JSON", "/export/workers/json"),
+      importing("j-import-json", "JSON", importPeople("import/workers/json")),
+      exporting("j-export-xml", "XML", "/export/workers/xml"),
+      importing("j-import-xml", "XML", importPeople("import/workers/xml")),
+      exporting("j-export-csv", "CSV", "/export/workers/csv"),
+      importing("j-import-csv", "CSV", importPeople("import/workers/csv")),
+    ]),
+    card("j-miravo", dataMiravoFormat, [
+      exporting("j-export", "XLSX", "/export/miravo"),
+      importing("j-import-xlsx", "XLSX", importPeople("import/miravo/xlsx")),
+      importing("j-import", "XML", importPeople("import/miravo/xml")),
+    ]),
+    card("j-pellion", dataPellionFormat, [importing("j-import", "CSV", importPeople("import/pellion"))]),
+  ];
+  render(cards, find(".j-exchanges"));
+});
+
+function card(name: string, title: string, controls: unknown[]) {
+  return html`
+    <section class="card ${name}">
+      <header class="card-header"><h2 class="card-title">${title}</h2></header>
+      <div class="card-body">${controls}</div>
+    </section>
+  `;
+}
+
+/** The window that opens becomes a download, or tells why there is none. */
+function exporting(name: string, format: string, address: string) {
+  return html`
+    <a class="btn ${name}" href=${address} target="_blank">
+      <i class="fe fe-download"></i>${LANG_FILE.export} ${format}
+    </a>
+  `;
+}
+
+function importing(name: string, format: string, load: (field: HTMLInputElement) => unknown) {
+  return html`
+    <label class="btn ${name}">
+      <i class="fe fe-upload"></i>${LANG_FILE.import} ${format}
+      <input
+        class="visually-hidden"
+        name="import-file"
+        type="file"
+        accept=".${format.toLowerCase()}"
+        @change=${({ currentTarget }: Event) => load(currentTarget as HTMLInputElement)}
+      />
+    </label>
+  `;
+}
+
+/** The whole database, in place of the present one. */
+async function nuvelImport(field: HTMLInputElement): Promise<void> {
+  if (confirm(LANG_FILE.confirmImportDatabase ?? QUESTION))
+    await uploadImportFiles(field, "import", DATABASE_TIMEOUT_MS);
+  else field.value = "";
+}
+
+function importPeople(path: string): (field: HTMLInputElement) => Promise<void> {
+  return (field) => uploadImportFiles(field, path, PEOPLE_TIMEOUT_MS);
+}
+
+/** Afterwards the same file can be chosen again. */
+async function uploadImportFiles(field: HTMLInputElement, path: string, timeout: number): Promise<void> {
+  const button = field.closest("label") ?? field;
+  await whileBusy(button, () => uploadFiles(path, field.files, timeout));
+  field.value = "";
+}

@@ -1,0 +1,64 @@
+import "./index.css";
+import type { BackupFile } from "../../../src/routes/backupSystemController.ts";
+import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
+import { runCommand } from "../../runtime/command.ts";
+import { find } from "../../runtime/dom.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { instantText } from "../../runtime/time.ts";
+import { downloadLink } from "../../widgets/cells.ts";
+import { Schedule } from "../../widgets/schedule.ts";
+import { type Column, PagedTable } from "../../widgets/table.ts";
+import { formatSize } from "./fileSize.ts";
+
+document.addEventListener("lang-ready", () => {
+  void GetSettingsBackup();
+  listFiles();
+  const button = find(".j-start-backup");
+  button.addEventListener("click", () => runCommand({ url: "backup/forceStart", method: "POST", button }));
+});
+
+async function GetSettingsBackup(): Promise<void> {
+  const schedule = new Schedule(find(".j-backup-config"), {
+    name: "time",
+    schedule: "backup_system_schedule",
+    state: "backup_system_state",
+    validation: "backup/validate",
+    ownAtFirst: "0 0 * * 6",
+    isQuiet: true,
+  });
+  const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
+  schedule.show((ok && reply.data) || undefined);
+}
+
+/** The copies of the database, newest first. */
+function listFiles(): void {
+  const refreshButton = find(".j-refresh");
+  const table = new PagedTable<BackupFile>(find(".j-table"), {
+    id: "system-backup-table",
+    url: "backup/fileList",
+    columns: columns(),
+    key: ({ file }) => file,
+    length: 25,
+    hasSearch: false,
+    refreshButton,
+    emptyText: LANG_FILE.backupPage.files.empty,
+  });
+  refreshButton.addEventListener("click", () => table.reload());
+}
+
+function columns(): Column<BackupFile>[] {
+  const { id, date, size, download } = LANG_FILE.backupPage.files;
+  const texts = [
+    { name: "id", title: id, width: 6, cell: ({ id }: BackupFile) => id + 1 },
+    { name: "date", title: date, cell: ({ stats }: BackupFile) => instantText(stats.birthtimeMs) },
+    { name: "size", title: size, cell: ({ stats }: BackupFile) => formatSize(stats.size) },
+    {
+      name: "download",
+      title: download,
+      width: 7,
+      cell: ({ file }: BackupFile) => downloadLink(`/backup-file/${encodeURIComponent(file)}`),
+    },
+  ];
+  return texts.map((column) => ({ ...column, isSortable: false }));
+}

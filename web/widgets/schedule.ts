@@ -1,0 +1,137 @@
+import "./schedule.css";
+import { html, render } from "lit-html";
+import type { SettingValues } from "../../src/core/settings.ts";
+import type { Settings } from "../../src/routes/SysytemSettingsController.ts";
+import { find } from "../runtime/dom.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { LatestAnswer } from "../runtime/latest.ts";
+import { QueryAjax } from "../runtime/requests.ts";
+import { putSystemSettings } from "./systemSettings.ts";
+
+interface ScheduleOptions {
+  /** Of the radio buttons. */
+  name: string;
+  schedule: "backup_system_schedule" | "dbmaint_schedule";
+  state: "backup_system_state" | "dbmaint_state";
+  /** Where the server tells whether a text is a schedule. */
+  validation: string;
+  /** What the user's own schedule begins with. */
+  ownAtFirst: string;
+  /** What is chosen is stored without a message. */
+  isQuiet?: boolean;
+}
+
+/** Never, and the schedules on offer. After them comes one that the user writes. */
+const presets = [undefined, "0 */12 * * *", "0 0 * * *", "0 0 * * 0", "0 0 1 * *"];
+const OWN = presets.length;
+
+/** When the server does something by itself. A choice counts at once. */
+export class Schedule {
+  /** A schedule is stored only if it has been checked as the form shows it now. */
+  readonly #checks = new LatestAnswer();
+
+  constructor(
+    private readonly box: HTMLElement,
+    private readonly options: ScheduleOptions,
+  ) {
+    render(this.#template(), box);
+    this.#own = options.ownAtFirst;
+  }
+
+  /** Shows what the server has. Without its answer nothing is chosen, but everything can be. */
+  show(settings: Settings | undefined): void {
+    find<HTMLFieldSetElement>("fieldset", this.box).disabled = false;
+    if (!settings) return;
+    const { schedule, state } = this.options;
+    const stored = settings[state]?.value === "ACTIVE" ? settings[schedule]?.value : undefined;
+    const preset = presets.findIndex((preset) => preset === (stored || undefined));
+    const choice = preset < 0 ? OWN : preset;
+    if (choice === OWN) this.#own = String(stored);
+    find<HTMLInputElement>(`[value="${choice}"]`, this.box).checked = true;
+    this.#ownBox.hidden = choice !== OWN;
+  }
+
+  #choose(choice: number): void {
+    this.#checks.end();
+    this.#ownBox.hidden = choice !== OWN;
+    if (choice === OWN) void this.#storeOwn();
+    else void this.#store(presets[choice], this.options.isQuiet);
+  }
+
+  async #storeOwn(): Promise<void> {
+    const isShown = this.#checks.open();
+    const schedule = this.#own;
+    const { ok, reply } = await QueryAjax<boolean>({
+      url: this.options.validation,
+      method: "PUT",
+      data: { schedule },
+    });
+    if (!ok || !isShown()) return;
+    const isSchedule = reply.data === true;
+    find(".field-problem", this.box).hidden = isSchedule;
+    if (isSchedule) void this.#store(schedule, true);
+  }
+
+  #store(schedule: string | undefined, isQuiet = false): Promise<boolean> {
+    const { options } = this;
+    const values: SettingValues = schedule
+      ? { [options.schedule]: schedule, [options.state]: "ACTIVE" }
+      : { [options.state]: "DISACTIVE" };
+    return putSystemSettings(values, isQuiet ? { message: null } : {});
+  }
+
+  get #ownBox(): HTMLElement {
+    return find(".j-own-schedule", this.box);
+  }
+
+  get #ownFields(): HTMLInputElement[] {
+    return [...this.#ownBox.querySelectorAll("input")];
+  }
+
+  get #own(): string {
+    return this.#ownFields.map(({ value }) => value.trim()).join(" ");
+  }
+
+  set #own(schedule: string) {
+    const parts = schedule.split(/\s+/);
+    for (const [place, field] of this.#ownFields.entries()) field.value = parts[place] ?? "";
+  }
+
+  #template() {
+    const texts = LANG_FILE.backupPage.settings;
+    const { disabled, every12Hours, onceDay, onceWeek, onceMonth, ownVersion, form } = texts;
+    const choice = (text: string, value: number) => html`
+      <label class="form-check">
+        <input
+          class="form-check-input"
+          type="radio"
+          name=${this.options.name}
+          value=${value}
+          @change=${() => this.#choose(value)}
+        />
+        <span class="form-check-label">${text}</span>
+      </label>
+    `;
+    const part = (name: string, label: string, hint = "") => html`
+      <label>
+        <span class="form-label">${label}</span>
+        <input class="form-control" name=${name} autocomplete="off" />
+        <small class="form-hint">${hint}</small>
+      </label>
+    `;
+    return html`
+      <fieldset class="schedule" disabled>
+        <legend class="form-label">${texts.startTime}</legend>
+        ${[disabled, every12Hours, onceDay, onceWeek, onceMonth, ownVersion].map(choice)}
+        <div class="j-own-schedule" hidden @input=${() => this.#storeOwn()}>
+          <div class="schedule-own">
+            ${part("minute", form.minute, form.minuteComment)} ${part("hour", form.hour)}
+            ${part("day", form.day)} ${part("month", form.month)}
+            ${part("day-week", form.dayWeek, form.dayWeekComment)}
+          </div>
+          <small class="field-problem" role="status" hidden>${texts.invalid}</small>
+        </div>
+      </fieldset>
+    `;
+  }
+}
