@@ -189,7 +189,7 @@ test("the status page needs nothing from other hosts", async () => {
   const { status, body } = await api.root.get("/status");
   expect(status).toBe(200);
   expect(body).toContain("Uptime");
-  expect(body).not.toMatch(/https?:|<script|<link/);
+  expect(body).not.toMatch(/https?:|(src|href)="(?!\/\w)/);
 });
 
 test("a path that the role doesn't name is forbidden, also when there is no such route", async () => {
