@@ -23,7 +23,7 @@ export default defineConfig({
       {
         extends: true,
         // A browser that has to share its processors with everything else keeps no operator's pace.
-        test: { name: "pages", include: inPages, sequence: { groupOrder: 1 } },
+        test: { name: "pages", include: inPages, maxWorkers: "50%", sequence: { groupOrder: 1 } },
       },
     ],
   },

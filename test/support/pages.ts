@@ -60,7 +60,8 @@ export class Pages {
     const starting = [
       TestServer.start(),
       startSite(options),
-      chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox"] }),
+      // Without a graphics processor its emulation takes more time than the pages.
+      chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox", "--disable-gpu"] }),
     ] as const;
     return new Pages(...(await Promise.all(starting)));
   }
