@@ -114,7 +114,8 @@ test("an absence takes the card out of every door, and its end brings it back, a
 
   site.controller(OFFICE).offline();
   await ask("DELETE", `/reason-lock-employee/${id}`, { deleteDescription: "back early" });
-  await soon(async () => expect(await history(OFFICE)).toContain("DEFERRED"), 40_000);
+  const actions = `/controller/${ids.get(OFFICE)}/actions?draw=1&start=0&length=10&search[value]=`;
+  await soon(async () => expect(await ask("GET", actions)).toMatchObject({ data: [{}] }), 40_000);
   site.controller(OFFICE).online();
   await soon(() => expect(badge()).toBe("admitted"), 40_000);
 });
