@@ -64,6 +64,10 @@ const dialog = (page: Page) => page.locator("#firmware-converters-modal");
 async function outcome(page: Page, text: string): Promise<string> {
   const opening = page.waitForEvent("popup", { timeout: 3000 }).catch(() => undefined);
   const told = page.locator("dialog[open] .dialog-title, .toast-message").last();
+  // What the button before has said may still be there.
+  await page.locator(".toast-message").evaluateAll((toasts) => {
+    for (const toast of toasts) toast.remove();
+  });
   await button(page, text).click();
   const isTold = told.waitFor({ timeout: 3000 }).then(() => told.innerText());
   const result = await Promise.race([

@@ -271,7 +271,7 @@ describe("a zone", () => {
     await toast("The update of the working area was successful");
     await onCard(page, "Archive", "Change").click();
     await step(3).check();
-    expect(await page.getByLabel("Inherit from the parent").isChecked()).toBe(true);
+    await expect.poll(() => page.getByLabel("Inherit from the parent").isChecked()).toBe(true);
   });
 });
 

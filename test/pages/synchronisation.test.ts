@@ -1,6 +1,6 @@
 import ExcelJS from "exceljs";
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 import { openYard } from "../support/yard.ts";
 
@@ -156,8 +156,18 @@ test("cards are written into the chosen controllers, and the history opens as a 
   await soon(() => progress(page)).toBe("100%");
   await soon(() => start(page).getAttribute("aria-disabled")).toBe(null);
 
-  await door.getByRole("button", { name: "Synchronization history" }).click();
-  await page.getByRole("dialog").getByText("Cards to write: 1").first().waitFor();
+  // An earlier run of the new door may have ended just now, and the list doesn't reload itself.
+  await vi.waitFor(
+    async () => {
+      await door.getByRole("button", { name: "Synchronization history" }).click();
+      const written = page.getByRole("dialog").getByText("Cards to write: 1").first();
+      await written.waitFor({ timeout: 3000 }).catch(async (missing) => {
+        await page.keyboard.press("Escape");
+        throw missing;
+      });
+    },
+    { timeout: 40_000 },
+  );
   const saving = page.waitForEvent("download");
   await page.getByRole("button", { name: "Export" }).click();
   const saved = await saving;
