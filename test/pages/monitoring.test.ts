@@ -59,7 +59,10 @@ describe("the start page", () => {
     const uptime = page.frameLocator("#monitor-iframe").getByText("Uptime");
     await uptime.waitFor();
     await page.route("**/status", (route) => route.abort("connectionrefused"));
-    await page.frames()[1]?.goto("/status").catch(() => {});
+    await page
+      .frames()[1]
+      ?.goto("/status")
+      .catch(() => {});
     await page.locator("#monitor-iframe").waitFor({ state: "hidden" });
     await page.unroute("**/status");
     await uptime.waitFor();
