@@ -35,11 +35,14 @@ router.get(
       if (link.status === "ERROR_NOT_FOUND")
         return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
       if (!isOk(link)) throw link;
-      if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);
-      const page = link.data.redirectPage || INDEX_HTML;
-      return logIn("loginByAuthLink", request, response, "", () => ({
-        reply: () => response.redirect(page),
-      }));
+      const reply = () => response.redirect(link.data.redirectPage || INDEX_HTML);
+      if (request.user) {
+        const done = refusal("LOGIN_ALREADY_DONE", request.user.login);
+        // A wall screen has the link as its start page, and somebody opens that once more.
+        const isAtHome = request.user.id === link.data.userId && request.accepts("json", "html") === "html";
+        return isAtHome ? { ...done, reply } : done;
+      }
+      return logIn("loginByAuthLink", request, response, "", () => ({ reply }));
     },
   ),
 );
