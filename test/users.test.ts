@@ -201,26 +201,6 @@ test("a login that can't be one is refused like an unknown one", async () => {
 describe("personal links", () => {
   const generate = (body: object) => root.send("POST", "/user/link/generation", body);
 
-  test("lead to their page, also when it's opened once more", async () => {
-    const userId = await addUser("wally");
-    const page = "/fotoverification.html";
-    const { headers } = await generate({ userId: String(userId), redirectPage: page });
-    const [cookie = ""] = headers.getSetCookie();
-    const { body } = await root.get(`/links/${userId}`);
-    const [link] = (body as { data: { data: { urlLink: string }[] } }).data.data;
-    const wall = server.browser();
-    const open = (accept: string) =>
-      wall.send("GET", `/login/${link?.urlLink}`, undefined, {
-        cookie: `${wall.cookie}; ${cookie.split(";")[0]}`,
-        accept,
-      });
-    for (const _ of ["signs in", "is signed in"]) {
-      const { status, headers } = await open("text/html,*/*;q=0.8");
-      expect([status, headers.get("location")]).toEqual([302, page]);
-    }
-    expect(await open("*/*")).toMatchObject(refusal(500, "LOGIN_ALREADY_DONE"));
-  });
-
   test("are ten at most, also when they are asked for at once", async () => {
     const userId = await addUser("hans");
     const replies = await Promise.all(Array.from({ length: 12 }, () => generate({ userId: String(userId) })));

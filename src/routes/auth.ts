@@ -35,14 +35,12 @@ router.get(
       if (link.status === "ERROR_NOT_FOUND")
         return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
       if (!isOk(link)) throw link;
-      const reply = () => response.redirect(link.data.redirectPage || INDEX_HTML);
-      if (request.user) {
-        const done = refusal("LOGIN_ALREADY_DONE", request.user.login);
-        // A wall screen has the link as its start page, and somebody opens that once more.
-        const isAtHome = request.user.id === link.data.userId && request.accepts("json", "html") === "html";
-        return isAtHome ? { ...done, reply } : done;
-      }
-      return logIn("loginByAuthLink", request, response, "", () => ({ reply }));
+      const openPage = () => ({ reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) });
+      // It is the start page of wall screens, which each new window opens.
+      if (request.user?.id === link.data.userId)
+        return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };
+      if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);
+      return logIn("loginByAuthLink", request, response, "", openPage);
     },
   ),
 );
