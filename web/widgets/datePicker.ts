@@ -139,13 +139,20 @@ export class TimePicker {
     /** A margin of minutes, without hours. */
     private readonly isMargin = false,
   ) {
+    const read = (typed: string) => readTime(isMargin ? `0:${typed}` : typed);
+    // Whoever ends it with Enter sees that the time before came back, and sends nothing yet.
+    field.addEventListener("keydown", (event) => {
+      if (event.key === "Enter" && !read(field.value)) event.preventDefault();
+    });
     this.#picker = startPicker(field, {
       ...common,
       noCalendar: true,
+      // The library would draw the months of a calendar that isn't there, and throw.
+      monthSelectorType: "static",
       dateFormat: isMargin ? "i" : "H:i",
       defaultDate: field.dataset.defValue,
       appendTo: field.closest("dialog") ?? undefined,
-      parseDate: (text) => readTime(isMargin ? `0:${text}` : text) ?? new Date(Number.NaN),
+      parseDate: (text) => read(text) ?? new Date(Number.NaN),
       errorHandler: () => {},
       onOpen: placeAbove,
       onClose: [

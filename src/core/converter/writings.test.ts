@@ -193,6 +193,7 @@ onBothEngines((database) => {
     push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
     push(4683);
+    expect(door(4683).process.syncIdentifiers).toMatchObject({ status: "IDLE", map: Array(4).fill({}) });
     const gone = [zone[10], zone[1490]].flatMap((card) => card ?? []);
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));
