@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -90,7 +90,7 @@ export default async function measure(): Promise<Figure[]> {
 
 async function passOn(models: Models): Promise<void> {
   const { name, quantity } = unwrap(await exportWorkers(models, "json"));
-  const people = await readFile("json", readFileSync(join(exportFolder(), name)));
+  const people = await readFile("json", join(exportFolder(), name));
   if (people?.length !== quantity) throw new Error("Somebody is missing.");
 }
 

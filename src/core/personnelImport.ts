@@ -19,11 +19,11 @@ const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
 /** Begins to add the people of a file. The system journal tells how it ends. */
 export async function importPersonnel(
   kind: FileKind,
-  file: Uint8Array,
+  path: string,
   subModule: string,
   login: string,
 ): Promise<Outcome> {
-  const records = await readFile(kind, file);
+  const records = await readFile(kind, path);
   if (!records) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
   const people = new PersonnelImport(new ImportLog(subModule, login));
   if (kind === "miravoXml") void people.importDataMiravo(records as RecordsOf<"miravoXml">);

@@ -9,7 +9,7 @@ import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
-import { largeUpload, uploads } from "./frame/uploads.ts";
+import { uploadToDisk } from "./frame/uploads.ts";
 
 const EXPORT_AND_IMPORT = "EXPORT_AND_IMPORT";
 
@@ -23,16 +23,13 @@ const exportDataHandler = route(EXPORT_AND_IMPORT, "EXPORT_DATA", "always", asyn
   return exported(await dumpDatabase(models, senderOf(request)));
 });
 
-const importDataHandler = route(EXPORT_AND_IMPORT, "IMPORT_DATA", "always", async (request) => {
-  const [file] = filesOf(request);
-  if (!file) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
-  try {
+const importDataHandler = route(EXPORT_AND_IMPORT, "IMPORT_DATA", "always", (request) =>
+  withUpload(request, async (file) => {
+    if (!file) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
     if (!file.originalname.endsWith("json")) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-    return await loadDatabase(request.core, models, file.path, senderOf(request));
-  } finally {
-    await rm(file.path, { force: true });
-  }
-});
+    return loadDatabase(request.core, models, file.path, senderOf(request));
+  }),
+);
 
 const exportDataUsersHandler = route(
   EXPORT_AND_IMPORT,
@@ -79,11 +76,11 @@ const importDataPellionHandler = importing("IMPORT_DATA_PLN_CSV", () => "pellion
 router.get("/export", exportDataHandler);
 router.get("/export/workers/:format", exportDataUsersHandler);
 router.get("/export/miravo", exportDataToMRVDataExelHandler);
-router.post("/import", largeUpload(uploadFolder), importDataHandler);
-router.post("/import/workers/:format", uploads(1), importDataUsersHandler);
-router.post("/import/miravo/xml", uploads(1), parseFileMiravoXMLHandler);
-router.post("/import/miravo/xlsx", uploads(1), importDataMiravoXLSXHandler);
-router.post("/import/pellion", uploads(1), importDataPellionHandler);
+router.post("/import", uploadToDisk(uploadFolder, Number.POSITIVE_INFINITY), importDataHandler);
+router.post("/import/workers/:format", uploadToDisk(uploadFolder), importDataUsersHandler);
+router.post("/import/miravo/xml", uploadToDisk(uploadFolder), parseFileMiravoXMLHandler);
+router.post("/import/miravo/xlsx", uploadToDisk(uploadFolder), importDataMiravoXLSXHandler);
+router.post("/import/pellion", uploadToDisk(uploadFolder), importDataPellionHandler);
 
 /** With a root, a data directory below a hidden folder is no obstacle. */
 function exported(name: string): Answer {
@@ -93,20 +90,29 @@ function exported(name: string): Answer {
 
 /** Begins to add the people of an uploaded file whose name has the ending. */
 function importing(subModule: string, kindOf: (request: Request) => FileKind | undefined, ending = "") {
-  return route(EXPORT_AND_IMPORT, subModule, "always", async (request) => {
-    const kind = kindOf(request);
-    const [file] = filesOf(request);
-    if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
-    if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
-    if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-    return importPersonnel(kind, file.buffer, subModule, senderOf(request).login);
-  });
+  return route(EXPORT_AND_IMPORT, subModule, "always", (request) =>
+    withUpload(request, async (file) => {
+      const kind = kindOf(request);
+      if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
+      if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
+      if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
+      return importPersonnel(kind, file.path, subModule, senderOf(request).login);
+    }),
+  );
 }
 
 function senderOf({ user }: Request) {
   return { login: user?.login || "-", isAdmin: user?.role === UserRole.ADMIN };
 }
 
-function filesOf({ files }: Request): Express.Multer.File[] {
-  return Array.isArray(files) ? files : [];
+async function withUpload(
+  { files }: Request,
+  use: (file: Express.Multer.File | undefined) => Promise<Answer>,
+): Promise<Answer> {
+  const [file] = Array.isArray(files) ? files : [];
+  try {
+    return await use(file);
+  } finally {
+    if (file) await rm(file.path, { force: true });
+  }
 }

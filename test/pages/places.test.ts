@@ -70,8 +70,7 @@ test("a zone and a department that may enter it on schedule are made without a m
   await open(ZONES);
   await button("Add the working area").focus();
   await press("Enter");
-  await page.locator("[name=parent-object]:focus").waitFor();
-  await press("Tab");
+  await page.locator("[name=object-name]:focus").waitFor();
   await page.keyboard.type("Hall");
   await press("Enter");
   await page.locator("[name=checked-controller]:focus").waitFor();
@@ -79,14 +78,12 @@ test("a zone and a department that may enter it on schedule are made without a m
   await toast("The working area has been successfully added");
   await page.getByRole("heading", { name: "Hall" }).waitFor();
   await press("Enter");
-  await page.locator("[name=parent-object]:focus").waitFor();
-  await press("Tab");
   expect(await page.locator("[name=object-name]:focus").inputValue()).toBe("");
 
   await page.goto(DEPARTMENTS);
   await page.getByRole("heading", { name: "Payroll" }).waitFor();
   await button("Add the department").focus();
-  await press("Enter", "Tab");
+  await press("Enter");
   await page.keyboard.type("Sales");
   await press("Enter", "Enter", "Enter");
   await press("ArrowDown", "Tab");
@@ -98,7 +95,7 @@ test("a zone and a department that may enter it on schedule are made without a m
     accessTypeSource,
     ...parameters.map((rule) => [rule.accessTypeSource, rule.activePeriodMask]),
   ]).toEqual(["entity", ["schedule", 127], ["never", null], ["never", null]]);
-  await press("Enter", "Tab");
+  await press("Enter");
   expect(await page.locator("[name=department-name]:focus").inputValue()).toBe("");
 });
 
@@ -168,6 +165,9 @@ describe("a department", () => {
     await onCard(page, "Administration", "Add a subsidiary").click();
     await page.getByLabel("Name of the department").fill("Stock");
     await step(3).check();
+    await page.getByLabel("The start of work").fill("25:00");
+    await press("Enter");
+    expect(await page.getByLabel("The start of work").inputValue()).toBe("08:00");
     await page.getByLabel("The start of work").fill("7:30");
     await press("Enter");
     await page.context().setOffline(true);

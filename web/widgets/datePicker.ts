@@ -90,9 +90,9 @@ export class DateTimePicker {
         placeAbove,
         () => accept(earliest?.(), latest?.()),
         () => {
-          if (!startsNow || field.value) return;
-          this.#picker.setDate(new Date(), true);
-          // Whoever types a date puts it in the place of this one.
+          if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
+          else if (this.#picker.selectedDates.length) return;
+          // Whoever types a date puts it in the place of this one, or of what is no date.
           field.select();
         },
       ],
@@ -139,13 +139,20 @@ export class TimePicker {
     /** A margin of minutes, without hours. */
     private readonly isMargin = false,
   ) {
+    const read = (typed: string) => readTime(isMargin ? `0:${typed}` : typed);
+    // Whoever ends it with Enter sees that the time before came back, and sends nothing yet.
+    field.addEventListener("keydown", (event) => {
+      if (event.key === "Enter" && !read(field.value)) event.preventDefault();
+    });
     this.#picker = startPicker(field, {
       ...common,
       noCalendar: true,
+      // The library would draw the months of a calendar that isn't there, and throw.
+      monthSelectorType: "static",
       dateFormat: isMargin ? "i" : "H:i",
       defaultDate: field.dataset.defValue,
       appendTo: field.closest("dialog") ?? undefined,
-      parseDate: (text) => readTime(isMargin ? `0:${text}` : text) ?? new Date(Number.NaN),
+      parseDate: (text) => read(text) ?? new Date(Number.NaN),
       errorHandler: () => {},
       onOpen: placeAbove,
       onClose: [

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readDate } from "./typedDates.ts";
+import { readDate, readTime } from "./typedDates.ts";
 
 test.each([
   ["05/07/1995", new Date(1995, 6, 5)],
@@ -17,4 +17,18 @@ test.each([
   ["", undefined],
 ])("%j", (typed, date) => {
   expect(readDate(typed)).toEqual(date);
+});
+
+test.each([
+  ["8:05", 8, 5],
+  ["18.30", 18, 30],
+  ["1800", 18, 0],
+  ["805", 8, 5],
+  ["18", 18, 0],
+])("%j is a time of day", (typed, hours, minutes) => {
+  expect(readTime(typed)).toEqual(new Date(2000, 0, 1, hours, minutes));
+});
+
+test.each(["24:00", "8:60", "180", "8 pm", "18000", ""])("%j is no time of day", (typed) => {
+  expect(readTime(typed)).toBeUndefined();
 });

@@ -19,8 +19,13 @@ export function readDate(typed: string): Date | undefined {
   return isThatDay && date.getFullYear() === wanted.year && minutes < 60 ? date : undefined;
 }
 
-/** A time of day, on whatever date. */
+const timeOfDay = /^(\d{1,2})(?:\W(\d{1,2})|(\d{2}))?$/;
+
+/** A time of day, on whatever date: "8:05", and as people in a hurry type it, "8.05", "805" or "8". */
 export function readTime(typed: string): Date | undefined {
-  const [, hours = 24, minutes = 60] = (/^(\d{1,2}):(\d{1,2})$/.exec(typed.trim()) ?? []).map(Number);
-  return hours < 24 && minutes < 60 ? new Date(2000, 0, 1, hours, minutes) : undefined;
+  const [, hours, minutes, joined] = timeOfDay.exec(typed.trim()) ?? [];
+  const wanted = { hours: Number(hours ?? 24), minutes: Number(minutes ?? joined ?? 0) };
+  return wanted.hours < 24 && wanted.minutes < 60
+    ? new Date(2000, 0, 1, wanted.hours, wanted.minutes)
+    : undefined;
 }

@@ -10,16 +10,16 @@ const MEMORY_MB = 1024;
 export type RecordsOf<Kind extends FileKind> = NonNullable<Awaited<ReturnType<(typeof readers)[Kind]>>>;
 
 /**
- * Has a file of people read in a thread of its own: that would hold the event loop for seconds. Nothing comes back from a
- * file of another kind.
+ * Has a file of people read in a thread of its own: that would hold the event loop for seconds, and to hand over what is in
+ * the file alone for a tenth of one. Nothing comes back from a file of another kind.
  */
 export async function readFile<Kind extends FileKind>(
   kind: Kind,
-  file: Uint8Array,
+  path: string,
 ): Promise<RecordsOf<Kind> | undefined> {
   const { port1: ours, port2: port } = new MessageChannel();
   const thread = startThread(new URL("./readerThread", import.meta.url), {
-    workerData: { kind, file, port },
+    workerData: { kind, path, port },
     transferList: [port],
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
   });

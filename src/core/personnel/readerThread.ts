@@ -1,4 +1,5 @@
 // Reads one file of people, and sends its records in portions that the other side can take between two other tasks.
+import { readFile } from "node:fs/promises";
 import { type MessagePort, workerData } from "node:worker_threads";
 import { type FileKind, readers } from "./readers.ts";
 
@@ -11,8 +12,8 @@ setInterval(() => {
   if (process.memoryUsage().external > BUFFERS_LIMIT) throw new Error("The file unpacks to too much.");
 }, 20).unref();
 
-const { kind, file, port } = workerData as { kind: FileKind; file: Uint8Array; port: MessagePort };
-const records: unknown[] | undefined = await readers[kind](file);
+const { kind, path, port } = workerData as { kind: FileKind; path: string; port: MessagePort };
+const records: unknown[] | undefined = await readers[kind](await readFile(path));
 if (!records) port.postMessage(undefined);
 for (let start = 0; start < (records?.length ?? 0); start += PORTION)
   port.postMessage(records?.slice(start, start + PORTION));

@@ -15,8 +15,11 @@ export function uploads(files: number): RequestHandler {
   return reader({ limits: { files, fileSize: UPLOAD_LIMIT, fields: FIELD_LIMIT } });
 }
 
-/** The same for one file of any size. It goes into a folder on the disk, out of which the route deletes it. */
-export function largeUpload(prepareFolder: () => string): RequestHandler {
+/**
+ * The same for one file that goes into a folder on the disk, out of which the route deletes it. To put a large one together
+ * in memory would hold the event loop.
+ */
+export function uploadToDisk(prepareFolder: () => string, fileSize = UPLOAD_LIMIT): RequestHandler {
   const storage = multer.diskStorage({
     destination: (_request, _file, done) => {
       try {
@@ -26,7 +29,7 @@ export function largeUpload(prepareFolder: () => string): RequestHandler {
       }
     },
   });
-  return reader({ storage, limits: { files: 1, fields: FIELD_LIMIT } });
+  return reader({ storage, limits: { files: 1, fileSize, fields: FIELD_LIMIT } });
 }
 
 function reader(options: multer.Options): RequestHandler {
