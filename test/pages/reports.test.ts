@@ -159,6 +159,18 @@ test("only the latest answer is drawn, and figures say when the filter isn't the
   await notice.waitFor({ state: "detached" });
 });
 
+test("who turns the page after a change of the filter sees the first of its people", async () => {
+  await open();
+  await lastMonth();
+  await button("30").click();
+  await page.getByText("Records from 291 to 300 of 300").waitFor();
+  await button("Filter").click();
+  await choose("Employees", "Person 005");
+  await page.keyboard.press("Tab");
+  await button("Previous page").click();
+  await page.getByText("Records from 1 to 1 of 1").waitFor();
+});
+
 test("a filter that no cookie can hold opens no window", async () => {
   const data = Array.from({ length: 700 }, (_, place) => ({ id: place + 1000, fullName: `Person ${place}` }));
   await open({ replies: { "GET /employees/allNotRemoved/short/department/0": { code: 200, data } } });

@@ -3,7 +3,7 @@ import { drawPagination, type WantedPage } from "../../widgets/pagination.ts";
 import { chosenReport, getParamsFromGeneralFilter, openFilter } from "./filter.ts";
 import { getReportsMovements } from "./movements.ts";
 import { firstPage, type ReportParameters, type ReportType } from "./parameters.ts";
-import { belongsTo } from "./shown.ts";
+import { belongsTo, isShown } from "./shown.ts";
 import { getReportsTimesheet } from "./timesheet.ts";
 import { getReportsTraffic } from "./traffic.ts";
 import { latest } from "./waiting.ts";
@@ -23,10 +23,12 @@ const reports: Record<ReportType, Report> = {
 let shown = { ...firstPage, recordsTotal: 0 };
 
 /** Shows a page of the chosen report, by the filter as it is now. */
-export async function getReports(page: WantedPage = firstPage): Promise<void> {
+export async function getReports(wanted: WantedPage = firstPage): Promise<void> {
   const parameters = getParamsFromGeneralFilter();
   // The button that asked for another page is free again.
   if (!parameters) return drawPagination(shown);
+  // With another filter there are other people, who may fill fewer pages.
+  const page = isShown(parameters) ? wanted : firstPage;
   const type = chosenReport();
   find(".j-report-result-box").hidden = false;
   find(".j-chart-box").hidden = true;

@@ -12,9 +12,13 @@ export function belongsTo(parameters?: ReportParameters): void {
   compareWithFilter();
 }
 
+export function isShown(parameters: ReportParameters): boolean {
+  return shown === JSON.stringify(parameters);
+}
+
 /** People are paid by these figures: they say so when the filter above them isn't theirs. */
 export function compareWithFilter(): void {
-  const isOther = shown !== undefined && shown !== JSON.stringify(readFilter());
+  const isOther = shown !== undefined && !isShown(readFilter());
   find(".j-filter-changed").textContent = isOther ? LANG_FILE.reports.page.filterChanged : "";
   find(".j-results").classList.toggle("is-outdated", isOther);
 }
