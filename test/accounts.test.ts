@@ -78,8 +78,10 @@ describe.each(dialects)("%s", (dialect) => {
         status: 404,
         body: { messageCode: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT" },
       });
-    const login = await shared.get(addressOf(second));
-    expect([login.status, login.headers.get("location")]).toEqual([302, "/employees.html"]);
+    for (const _ of ["logs in", "is logged in"]) {
+      const login = await shared.get(addressOf(second));
+      expect([login.status, login.headers.get("location")]).toEqual([302, "/employees.html"]);
+    }
     expect(await shared.get("/user")).toMatchObject({ body: { data: { user: "anna", role: "hrManager" } } });
   });
 

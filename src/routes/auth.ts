@@ -35,11 +35,12 @@ router.get(
       if (link.status === "ERROR_NOT_FOUND")
         return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
       if (!isOk(link)) throw link;
+      const openPage = () => ({ reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) });
+      // It is the start page of wall screens, which each new window opens.
+      if (request.user?.id === link.data.userId)
+        return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };
       if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);
-      const page = link.data.redirectPage || INDEX_HTML;
-      return logIn("loginByAuthLink", request, response, "", () => ({
-        reply: () => response.redirect(page),
-      }));
+      return logIn("loginByAuthLink", request, response, "", openPage);
     },
   ),
 );

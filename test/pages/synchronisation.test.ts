@@ -134,6 +134,7 @@ test("the progress and the start button follow the runs, through failures too", 
     reply = { code: 200, data: now.map((run, place) => status(place + 1, run)) };
     await soon(state).toEqual([percent, isFree]);
   }
+  expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Record\s+7\/3\s+0%/);
   const errors = page.locator(".sync-errors");
   reply = { code: 200, data: [status(1, "ERROR")] };
   await errors.getByText("When performing synchronization, an error occurred").waitFor();

@@ -110,9 +110,9 @@ export class DateTimePicker {
         placeAbove,
         () => accept(earliest?.(), latest?.()),
         () => {
-          if (!startsNow || field.value) return;
-          this.#picker.setDate(new Date(), true);
-          // Whoever types a date puts it in the place of this one.
+          if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
+          else if (this.#picker.selectedDates.length) return;
+          // Whoever types a date puts it in the place of this one, or of what is no date.
           field.select();
         },
       ],

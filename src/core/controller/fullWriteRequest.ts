@@ -1,5 +1,7 @@
 import { type BasicResponse, failure, ok, unwrap } from "../../utils/response.ts";
+import { getCardsCapacity } from "./cardMemory.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
+import { newStages } from "./fullWriteStages.ts";
 import { log } from "./log.ts";
 import { writeSyncLog } from "./syncLog.ts";
 import type { Controller } from "./types.ts";
@@ -36,8 +38,12 @@ export function invokeSyncIdentifiers(
   }
   controller.invokeIdentifiersFlag = true;
   controller.pendingIdentifiersSync = false;
-  for (const stage of process.syncIdentifiers.map) stage.reset();
-  process.syncIdentifiers.status = "IDLE";
+  const { syncIdentifiers } = process;
+  // Without stages a door that waits for its turn wouldn't count, and the others would pass for all.
+  if (!syncIdentifiers.map.length && getCardsCapacity(controller) > 0)
+    syncIdentifiers.map = Object.values(newStages());
+  for (const stage of syncIdentifiers.map) stage.reset();
+  syncIdentifiers.status = "IDLE";
   return ok("Invoke sync Identifiers flag set.");
 }
 

@@ -139,6 +139,19 @@ onBothEngines((database) => {
     expect(await database.models.RequestedCardWrite.table.count()).toBe(0);
   });
 
+  test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
+    await drive({});
+    const [former, next] = await cards(2);
+    if (!former || !next) throw new Error("No cards");
+    zone = [former];
+    push(4682);
+    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(former.props.id)).toBe(true));
+    zone = [next];
+    requests.pushAgain(door(4682).props.id);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
   test("a changed card is there at once, and gone as soon, also behind a controller that refuses it", async () => {
     await drive({});
     const [card, other] = await cards(2);
@@ -180,6 +193,7 @@ onBothEngines((database) => {
     push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
     push(4683);
+    expect(door(4683).process.syncIdentifiers).toMatchObject({ status: "IDLE", map: Array(4).fill({}) });
     const gone = [zone[10], zone[1490]].flatMap((card) => card ?? []);
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));

@@ -89,7 +89,7 @@ function draw({ controller, box, stages: run }: Card, status?: SyncStatus): void
   render(
     html`
       <div class="sync-controller">
-        <h3 class="sync-name">${trunc(name ?? "-")}</h3>
+        <h3 class="sync-name">${trunc(name || "-")}</h3>
         <label class="form-switch" data-tip=${checkConverter}>
           <input class="form-check-input j-sync-choice" type="checkbox" role="switch" aria-label=${checkConverter} checked />
         </label>
@@ -127,7 +127,7 @@ const idle = { icon: "moon", look: "is-info" };
 
 function stageRow(title: string, stage?: Stage) {
   const { name, status = "IDLE", progress = 0, total = 0 } = stage ?? {};
-  const percent = !stage ? 0 : total ? Math.ceil((progress / total) * 100) : 100;
+  const percent = status === "IDLE" ? 0 : total ? Math.ceil((progress / total) * 100) : 100;
   const { icon, look } = stamps[status] ?? idle;
   const counters = name === "clear" ? [progress, total] : [total, progress];
   return html`

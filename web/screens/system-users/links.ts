@@ -86,6 +86,8 @@ function CheckLink(id: number, button: HTMLElement): void {
   void runCommand({ url: `link/check/${id}`, method: "GET", timeout: TIMEOUT_MS, button });
 }
 
+/** An address without a scheme is opened over plain HTTP, so only HTTPS has to be named. */
 function CopyAuthLink(key: string | null): void {
-  if (copyText(`${location.host}/login/${key}`)) ShowMessage("success", "LINK_COPY_SUCCESSFULL", "ok");
+  const server = location.protocol === "https:" ? location.origin : location.host;
+  if (copyText(`${server}/login/${key}`)) ShowMessage("success", "LINK_COPY_SUCCESSFULL", "ok");
 }
