@@ -57,6 +57,21 @@ test("one journal is trimmed at once", async () => {
   expect(await trim("rotlog")).toMatchObject({ status: 500, messageCode: "UNEXPTED_ERROR", data: {} });
 });
 
+test("two clean-ups at a time leave as much as one", async () => {
+  const numbers = Array.from({ length: 5000 }, (_, number) => number);
+  await models.SysLogEvent.pushBulk(numbers.map((time) => ({ time, message: "" })));
+  const passage = { number: 1, direction: 1, type: 8, displayFlag: true };
+  await models.AccessGateWayEvent.table.insertAll(numbers.map((time) => ({ ...passage, time })));
+  await set("rotation_log_size", 100);
+  await set("rotation_pass_size", 100);
+  const runs = ["rotlog", "rotlog", "rotpass", "rotpass"].map((journal) =>
+    api.send("POST", `/dbmaint/${journal}/start`),
+  );
+  await Promise.all(runs);
+  expect(await models.SysLogEvent.table.count()).toBe(100);
+  expect(await models.AccessGateWayEvent.table.count()).toBe(100);
+});
+
 test("a run waits for a backup, does every task, and is remembered", async () => {
   expect(await status()).toMatchObject({ inProgress: false, current: null, lastRun: null });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
