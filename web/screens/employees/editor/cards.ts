@@ -6,11 +6,13 @@ import { whileBusy } from "../../../runtime/busy.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
+import { getIdentifierNumberAllFormat } from "../../../widgets/cardNumbers.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
 
 /** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
@@ -51,6 +53,23 @@ export class AvailableCards {
 
   get ticked(): number[] {
     return this.#cards.map(({ id }) => id).filter((id) => this.#ticked.has(id));
+  }
+
+  /**
+   * Whether nobody else has got one of the ticked cards since they were listed. A colleague may enter people, too, and
+   * saving would take the card away again.
+   */
+  async areAvailable(employeeId?: number): Promise<boolean> {
+    for (const id of this.ticked) {
+      const { ok, reply } = await QueryAjax<StoredCard>({ url: `identifier/${id}`, method: "GET" });
+      if (!ok || !reply.data) return false;
+      const { number, employeeId: holder } = reply.data;
+      if (!holder || holder === employeeId) continue;
+      const about = getIdentifierNumberAllFormat(number).EM_MARINE;
+      ShowMessage("error", "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR", "error", { about });
+      return false;
+    }
+    return true;
   }
 
   open(isOpen: () => boolean, own: readonly StoredCard[] = []): void {
