@@ -28,7 +28,8 @@ export class AvailableCards {
   #isOpen = () => false;
   /** Those that the employee had at the opening, behind those that were added since. */
   #own: readonly StoredCard[] = [];
-  #free: readonly StoredCard[] = [];
+  /** None before they have come. */
+  #free?: readonly StoredCard[];
   #ticked = new Set<number>();
 
   constructor(box: HTMLElement) {
@@ -75,7 +76,7 @@ export class AvailableCards {
   open(isOpen: () => boolean, own: readonly StoredCard[] = []): void {
     this.#isOpen = isOpen;
     this.#own = own;
-    this.#free = [];
+    this.#free = undefined;
     this.#ticked = new Set(own.map(({ id }) => id));
     this.#draw();
     void this.#load();
@@ -83,7 +84,7 @@ export class AvailableCards {
 
   get #cards(): StoredCard[] {
     const own = new Set(this.#own.map(({ id }) => id));
-    return [...this.#own, ...this.#free.filter(({ id }) => !own.has(id))];
+    return [...this.#own, ...(this.#free ?? []).filter(({ id }) => !own.has(id))];
   }
 
   /** Those that were ticked stay ticked. */
@@ -92,8 +93,8 @@ export class AvailableCards {
     const { ok, reply } = await whileBusy(this.#refreshButton, () =>
       QueryAjax<StoredCard[]>({ url: "identifiers/free", method: "GET" }),
     );
-    if (!ok || !isNews()) return;
-    this.#free = reply.data ?? [];
+    if (!isNews()) return;
+    this.#free = ok ? (reply.data ?? []) : (this.#free ?? []);
     this.#draw();
   }
 
@@ -118,7 +119,7 @@ export class AvailableCards {
 
   #change(change: (card: StoredCard) => StoredCard | never[]): void {
     this.#own = this.#own.flatMap(change);
-    this.#free = this.#free.flatMap(change);
+    this.#free = this.#free?.flatMap(change);
     this.#draw();
   }
 
@@ -132,10 +133,9 @@ export class AvailableCards {
       const group = cards.slice(place * GROUP, (place + 1) * GROUP);
       return html`<div class="free-cards" style="--cards: ${group.length}">${repeat(group, ({ id }) => id, row)}</div>`;
     });
-    render(
-      groups.length ? groups : html`<p class="choice-empty">${LANG_FILE.employee.noCards}</p>`,
-      this.#list,
-    );
+    const { employee, dataTablesLanguage } = LANG_FILE;
+    const empty = this.#free ? employee.noCards : dataTablesLanguage.sLoadingRecords;
+    render(groups.length ? groups : html`<p class="choice-empty">${empty}</p>`, this.#list);
   }
 }
 

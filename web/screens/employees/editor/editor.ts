@@ -95,7 +95,7 @@ export class EmployeeEditor {
     const [avatar, areCardsAvailable] = await whileBusy(button, () =>
       Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
     );
-    if (!areCardsAvailable || !opening.isOpen()) return;
+    if (!areCardsAvailable) return;
     void runCommand({
       url: id ? `worker/${id}` : "worker",
       method: id ? "PUT" : "POST",
