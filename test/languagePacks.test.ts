@@ -43,8 +43,8 @@ test.each(["en", "ru"])("the guide names things as the pages do (%s)", (language
   const guide = readFileSync(`docs/${language}.html`, "utf8");
   const named = [...guide.matchAll(/<b>(.+?)<\/b>/gs)].map(([, name = ""]) => name.replace("&amp;", "&"));
   expect(named.length).toBeGreaterThan(0);
-  const known = new Set(
-    texts(JSON.parse(readFileSync(`lang/${language}.json`, "utf8"))).map(([, text]) => text),
-  );
+  const shown = texts(JSON.parse(readFileSync(`lang/${language}.json`, "utf8")));
+  // Long words say where they may be parted.
+  const known = new Set(shown.map(([, text]) => text.replaceAll("\u00ad", "")));
   expect(named.filter((name) => !known.has(name))).toEqual([]);
 });

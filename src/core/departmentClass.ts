@@ -87,6 +87,7 @@ export class DepartmentClass {
     return logged("ADD_DEPARTMENT", async () => {
       const { Department, Schedule } = this.models;
       const { name, comment, parentId, isFlexitime, personalSettings } = form;
+      if (!(await this.canLieBelow(parentId))) return wrongParent();
       const info = { name, comment, parentId, isFlexitime, personalSettings };
       const created = await Department.createDepartment(info);
       if (created.status === "ERROR_ALREADY_EXIST")
@@ -123,6 +124,7 @@ export class DepartmentClass {
       const { name, comment, parentId, isFlexitime, ...hours } = info;
       if (parentId === id) return failure("DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT", "Invalid data.");
       const stored = unwrap(await Department.readDepartments(id));
+      if (!(await this.canLieBelow(parentId, id))) return wrongParent();
       const changes = { name: name ?? stored.name, comment, parentId, isFlexitime };
       const { accessTypeSource } = stored;
       const changed = unwrap(await Department.changeData({ ...changes, accessTypeSource }, id));
@@ -176,6 +178,13 @@ export class DepartmentClass {
     });
   }
 
+  /** Below itself, or below one that is gone, it would drop out of the tree with all that lies below it. */
+  private async canLieBelow(parentId = 0, id?: number): Promise<boolean> {
+    const { Department } = this.models;
+    const below = id === undefined ? [] : await Department.getSubtreeIds(id);
+    return (await Department.getSubtreeIds(0)).includes(parentId) && !below.includes(parentId);
+  }
+
   private async changeAccess(departmentId: number, settings?: DepartmentAccess): Promise<void> {
     if (!settings) return;
     const { Parameter } = this.models;
@@ -196,6 +205,10 @@ export class DepartmentClass {
       : Schedule.createSchedule(all, departmentId);
     unwrap<unknown>(await change);
   }
+}
+
+function wrongParent() {
+  return failure("ERROR_INVALID_DATA", "The parent is gone, or lies below the department");
 }
 
 /** A department that isn't found is an ordinary outcome. */

@@ -149,6 +149,26 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 3: "delete" });
   });
 
+  test("a door that comes to another zone holds nobody's card against the rules there, and gets no new ones", async () => {
+    const former = await addPerson({ 1: "ever" });
+    const both = await addPerson({ 1: "ever", 2: "schedule" });
+    const newcomer = await addPerson({ 2: "ever" });
+    const found = await addPerson({}, { employeeId: null });
+    vi.advanceTimersByTime(1000);
+    // That look finds such cards, too.
+    await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
+    for (const { card } of [former, both, found]) await write(card, 1, 4);
+    await models.Controller.connectObject(4, 2);
+    await settled();
+    await models.Controller.deleteObject(4);
+    expect(await Promise.all([former, both, newcomer, found].map(({ card }) => tasks(card)))).toEqual([
+      { 4: "never" },
+      { 4: "schedule" },
+      {},
+      {},
+    ]);
+  });
+
   test("a card that was read from a door stays there until it gets an owner or is switched off", async () => {
     const { id } = await addPerson({ 1: "ever" });
     const { card } = await addPerson({}, { employeeId: null });

@@ -103,11 +103,12 @@ export class WorkersMangementHandlerClass {
   }
 
   /** The cards of each zone in which anybody has a rule. All of them at once could fill the memory. */
-  *workersRulesInEntities(): Generator<{ id: number; identifiers: Generator<Card> }> {
+  async workersRulesInEntities(): Promise<Generator<{ id: number; identifiers: Generator<Card> }>> {
     const workers = this.workersAccessRulesMap;
     const zones = new Set<number>();
-    for (const { accessRules } of workers.values()) for (const id of accessRules.keys()) zones.add(id);
-    for (const id of zones) yield { id, identifiers: zoneCards(workers, id) };
+    for await (const { accessRules } of unhurried(workers.values()))
+      for (const id of accessRules.keys()) zones.add(id);
+    return cardsOfZones(workers, zones);
   }
 
   /** Writes that begin one after another share a build as long as nothing changes. */
@@ -182,6 +183,10 @@ export class WorkersMangementHandlerClass {
     else return;
     this.lastLook = now;
   }
+}
+
+function* cardsOfZones(workers: WorkersAccess, zones: Iterable<number>) {
+  for (const id of zones) yield { id, identifiers: zoneCards(workers, id) };
 }
 
 function status(result: BasicResponse): string {

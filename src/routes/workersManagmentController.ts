@@ -40,9 +40,9 @@ router.get(
 
 router.get(
   "/workersManagment/entities/rules",
-  route(EMPLOYEE_MANAGMENT, "ACCESS_ENTITIES_GET", "exceptions", (request) => ({
+  route(EMPLOYEE_MANAGMENT, "ACCESS_ENTITIES_GET", "exceptions", async (request) => ({
     key: "ACCESS_RULES_MAP_GET_OK",
-    data: builder(request).workersRulesInEntities(),
+    data: await builder(request).workersRulesInEntities(),
     reply: inPieces,
   })),
 );

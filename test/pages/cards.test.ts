@@ -235,7 +235,10 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await field("Full name").fill("   ");
   expect(await issue.isDisabled()).toBe(true);
   await field("Full name").fill("  Greta   Gast ");
-  await field("Valid to").fill("31/12/2998 18:00");
+  const warning = page.getByText("A card that ends now opens no door");
+  await warning.waitFor();
+  await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
+  expect(await warning.count()).toBe(0);
   await issue.click();
   await toast("Card successfully assigned to guest");
   await row("Greta Gast").getByRole("button", { name: "Change these card data" }).click();

@@ -246,6 +246,10 @@ describe("the editor", () => {
     await button("Save").click();
     await page.getByText("Day, month and a year of four digits").waitFor();
     expect(await field("birthday").inputValue()).toBe("31/02/1995");
+    // What is wrong stays beside the field that is left, or the page would move under the pointer.
+    await button("Add the card").click();
+    await dialog().waitFor();
+    await page.keyboard.press("Escape");
     await field("birthday").fill("5.7.1995");
     await button("Save").click();
     await toast("Employee data successfully updated");
@@ -256,8 +260,9 @@ describe("the editor", () => {
 
 test("absences of somebody new are checked before they are stored with the person", async () => {
   await open();
-  await button("Add an employee").click();
-  await field("full-name").fill("Nora Neu");
+  // The second click of a double click doesn't take the focus from the form that the first has opened.
+  await button("Add an employee").dblclick();
+  await page.keyboard.type("Nora Neu");
   await field("position").fill("Clerk");
   const add = async (from: string, to: string) => {
     if (!(await dialog().count())) await button("Add blocking period").click();

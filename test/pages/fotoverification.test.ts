@@ -217,6 +217,25 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   await page.context().close();
 });
 
+test("a server without its database is told from a quiet door", async () => {
+  let isAway = false;
+  const page = await pages.open(PATH, {
+    login: root,
+    replies: { [EVENTS]: () => (isAway ? { code: 500, messageCode: "FV_GET_ERROR" } : listed(2)) },
+  });
+  await page.clock.install();
+  await replaceSocket(page);
+  await soon(() => rows(page).count()).toBe(2);
+  isAway = true;
+  await page.clock.runFor(10_000);
+  await line(page).getByText("No connection to the server since").waitFor();
+  isAway = false;
+  await page.clock.runFor(20_000);
+  await line(page).waitFor({ state: "detached" });
+  expect(await page.locator(".toast-message").count()).toBe(0);
+  await page.context().close();
+});
+
 test("a choice that is too long for a cookie is taken back", async () => {
   const ids = ["1", "2"].map((digit) => digit.repeat(3000));
   const people = ids.map((id, place) => ({ id, fullName: `Person ${place}`, imgDist: null }));

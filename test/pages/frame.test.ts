@@ -29,7 +29,9 @@ const rootElement = (attribute: string) => page.locator("html").getAttribute(att
 
 test("the pages of the frame look right", async () => {
   await pages.shoot("login", "/login.html");
-  await pages.shoot("index", "/index.html", { login: root });
+  await pages.shoot("index", "/index.html", { login: root }, (page) =>
+    page.frameLocator("#monitor-iframe").getByText("Uptime").waitFor(),
+  );
   await pages.shoot("index-loading", "/index.html", { login: root, replies: { "GET /mode": never } });
   await pages.shoot("profile", "/profile.html", { login: guard });
   const fire = { code: 200, data: { mode: "FIRE" } };
@@ -168,6 +170,20 @@ test("the fire button asks, switches and shows what the server says", async () =
   await button("Deactivate fire mode").click();
   await button("Activate fire regime").waitFor();
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");
+});
+
+test("the fire button is within reach while a dialog is open", async () => {
+  page = await pages.open("/guests-management.html", { login: root });
+  const question = page.waitForEvent("dialog");
+  await page.getByRole("button", { name: "Add a guest card" }).click();
+  await page.getByRole("dialog").waitFor();
+  const place = await page.locator("#j-btn-fire").boundingBox();
+  await page.mouse.move((place?.x ?? 0) + 5, (place?.y ?? 0) + 5);
+  const click = page.mouse.down().then(() => page.mouse.up());
+  const dialog = await question;
+  expect(dialog.message()).toBe("Activate fire mode? All doors and turnstiles will be unlocked.");
+  await dialog.dismiss();
+  await click;
 });
 
 test("no second switch can be asked for while the first is under way", async () => {

@@ -33,20 +33,34 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
   }
 }
 
+/** A click on a label is one on its field, too. */
+function controlAt({ target }: MouseEvent): Element | null {
+  const element = target as Element;
+  return element.closest("label") ?? element.closest("a, button, input, select, textarea, summary");
+}
+
+/** Keeps clicks off what is busy, and the second click of a double click off what the first has brought there. */
 export function startBusyButtons(): void {
+  let first: Element | null = null;
+  /** A form that has only just opened may lie under the pointer. */
+  const isStray = (event: MouseEvent) => event.detail > 1 && controlAt(event) !== first;
   const swallow = (event: MouseEvent) => {
     const control = (event.target as Element).closest(
       '[aria-disabled="true"], [data-deletes], [type=submit]',
     );
-    // After the first click of a double click something else may lie under the pointer: the next thing to delete, or
-    // the "Save" of a form that has only just opened.
-    if (!control || (!control.ariaDisabled && event.detail < 2)) return;
+    // It may also be the next thing to delete, or the next step, behind the same button.
+    if (!(control && (control.ariaDisabled || event.detail > 1)) && !isStray(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   document.addEventListener("click", swallow, { capture: true });
   // Nor does such a click take the focus from the field of that form.
-  document.addEventListener("mousedown", (event) => {
-    if (event.detail > 1 && (event.target as Element).closest("[type=submit]")) event.preventDefault();
-  });
+  document.addEventListener(
+    "mousedown",
+    (event) => {
+      if (event.detail < 2) first = controlAt(event);
+      else if (isStray(event)) event.preventDefault();
+    },
+    { capture: true },
+  );
 }

@@ -23,12 +23,23 @@ export function startFireMode(): void {
   const button = document.querySelector<HTMLElement>("#j-btn-fire");
   if (!button) return;
   button.addEventListener("click", () => void switchMode(button));
+  document.addEventListener("click", (event) => {
+    // An open dialog takes the clicks of everything around it, and a fire doesn't wait until it's closed.
+    const { target } = event;
+    if (target instanceof HTMLDialogElement && !isOver(target, event) && isOver(button, event))
+      button.click();
+  });
   buttonLoader(button, "start");
   void showMode(button).then(() => buttonLoader(button, "stop"));
   void new Poll(
     () => showMode(button, true),
     () => POLL_MS,
   ).start();
+}
+
+function isOver(element: Element, { clientX, clientY }: MouseEvent): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
 }
 
 async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
@@ -62,6 +73,7 @@ async function switchMode(button: HTMLElement): Promise<void> {
     method: "POST",
     data: { mode: mode === "NORMAL" ? "FIRE" : "NORMAL" },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
+    about: mode === "NORMAL" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
     isUrgent: true,
     button,
     message: null,

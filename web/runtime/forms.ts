@@ -1,4 +1,5 @@
 import { find } from "./dom.ts";
+import { ShowMessage } from "./messages.ts";
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -79,9 +80,24 @@ export function focusFirstField(box: HTMLElement): void {
   box.querySelector<HTMLElement>(FIELDS)?.focus();
 }
 
-/** Whoever corrects a field has read what was wrong with it. */
+/** What stood in a field when it was marked. */
+const refused = new WeakMap<Element, string>();
+
+/**
+ * Whoever corrects a field has read what was wrong with it. A date picker raises `input` also when nothing was changed:
+ * without the mark the page would move under the pointer that has just left the field.
+ */
 export function startForms(): void {
-  document.addEventListener("input", ({ target }) => clearMarks(target as Element));
+  document.addEventListener("input", ({ target }) => {
+    const field = target as Field;
+    if (field.value !== refused.get(field)) clearMarks(field);
+  });
+}
+
+/** Says that something is missing, if that is among what is wrong in a box. */
+export function tellOfEmptyFields(box: HTMLElement): void {
+  const marked = [...box.querySelectorAll<Field>("[aria-invalid=true]")];
+  if (marked.some(({ value }) => !value.trim())) ShowMessage("error", "EMPTY_INPUT");
 }
 
 let problems = 0;
@@ -90,6 +106,7 @@ let problems = 0;
 export function markField(field: Element, reason: string): void {
   clearMarks(field);
   field.classList.add("state-invalid");
+  refused.set(field, (field as Field).value);
   const problem = document.createElement("small");
   problem.className = "field-problem";
   problem.id = `field-problem-${++problems}`;

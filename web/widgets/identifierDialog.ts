@@ -4,10 +4,9 @@ import { whileBusy } from "../runtime/busy.ts";
 import { runCommand } from "../runtime/command.ts";
 import { openingOf } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
-import { Form, focusFirstField } from "../runtime/forms.ts";
+import { Form, focusFirstField, tellOfEmptyFields } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
-import { ShowMessage } from "../runtime/messages.ts";
 import { anyText, optional, ticked } from "../runtime/readers.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { SYSTEM_SETTINGS } from "../runtime/settings.ts";
@@ -111,7 +110,7 @@ export class IdentifierDialog {
 
   async #save(button: HTMLElement): Promise<void> {
     const typed = this.#form.read();
-    if (!typed) ShowMessage("error", "EMPTY_INPUT");
+    if (!typed) tellOfEmptyFields(this.#dialog);
     if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
     const [card, onSaved] = [this.#card, this.#onSaved];
     const terms = {

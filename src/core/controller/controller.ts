@@ -104,7 +104,7 @@ export class Controller {
   readonly clearFlags: ClearFlagsClass;
   /** A write of all cards was asked for, and hasn't ended. */
   invokeIdentifiersFlag = false;
-  /** Another one was asked for while the controller wasn't online. */
+  /** Another one has to follow, or was asked for while the controller wasn't online. */
   pendingIdentifiersSync: boolean;
   identifiersSyncOrigin: SyncOrigin;
   makeCardList: MakeCardList | undefined;

@@ -139,6 +139,19 @@ onBothEngines((database) => {
     expect(await database.models.RequestedCardWrite.table.count()).toBe(0);
   });
 
+  test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
+    await drive({});
+    const [former, next] = await cards(2);
+    if (!former || !next) throw new Error("No cards");
+    zone = [former];
+    push(4682);
+    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(former.props.id)).toBe(true));
+    zone = [next];
+    requests.pushAgain(door(4682).props.id);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
   test("a changed card is there at once, and gone as soon, also behind a controller that refuses it", async () => {
     await drive({});
     const [card, other] = await cards(2);

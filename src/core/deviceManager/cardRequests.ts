@@ -52,6 +52,12 @@ export class CardRequests {
     this.services.makeCardList = makeList;
   }
 
+  /** The list of a write of all cards that goes on doesn't hold any more: another one follows it. */
+  pushAgain(controllerId: number): void {
+    const controller = this.pool.getController(controllerId);
+    if (controller?.fullWrite) controller.pendingIdentifiersSync = true;
+  }
+
   /** Stores the changed cards of each controller and queues them. After a failure all may be handed over again. */
   async invokeSmartSyncIdentifiers(
     actions: ReadonlyMap<number, readonly CardAction[]>,

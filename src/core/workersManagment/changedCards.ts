@@ -35,12 +35,31 @@ export async function bringCardsToDoors(
   const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
   const ids = await findCards(models, changes);
-  if (ids.length === 0) return;
+  const moved = changes.flatMap(({ data }) => data.controllerId ?? []);
+  if (ids.length + moved.length === 0) return;
   const controllers = await models.Controller.table.findAll(
     { entityId: { [Op.ne]: null } },
     { columns: ["entityId"] },
   );
   const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId as number]));
+  await handOut(models, doors, zoneOf, ids, takenBack);
+  for (const controllerId of new Set(moved)) {
+    const zone = zoneOf.get(controllerId);
+    if (zone === undefined) continue;
+    doors.pushAgain(controllerId);
+    const held = await findCardsAt(models, controllerId);
+    await handOut(models, doors, new Map([[controllerId, zone]]), held, takenBack);
+  }
+}
+
+/** Works out what these doors have to do about the cards, and queues it there. */
+async function handOut(
+  models: Models,
+  doors: Doors,
+  zoneOf: ZonesOfDoors,
+  ids: readonly number[],
+  takenBack: ReadonlySet<number | null | undefined>,
+): Promise<void> {
   for (let start = 0; start < ids.length; start += BLOCK) {
     const cards = await models.Identifier.table.findAll(
       { id: ids.slice(start, start + BLOCK) },
@@ -57,6 +76,17 @@ export async function bringCardsToDoors(
     unwrap(await doors.invokeSmartSyncIdentifiers(actions));
     log.console("PROVIDER_FLOW_FUNC", "IDENTIFIER_INVOKE_OK");
   }
+}
+
+/** What a door that has come to another zone holds, or is going to: its old zone alone may have given it. */
+async function findCardsAt(
+  { ControllerAction, ControllerMemory }: Models,
+  controllerId: number,
+): Promise<number[]> {
+  const columns = ["identifierId"] as const;
+  const held = await ControllerMemory.table.findAll({ controllerId }, { columns });
+  const waiting = await ControllerAction.table.findAll({ controllerId }, { columns });
+  return [...new Set([...held, ...waiting].flatMap(({ identifierId }) => identifierId ?? []))];
 }
 
 async function findCards(

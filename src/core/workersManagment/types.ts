@@ -11,6 +11,7 @@ export type Doors = Pick<
   | "invokePushIdentifiersToControllers"
   | "invokeSmartSyncIdentifiers"
   | "invokeSmartSyncShcedule"
+  | "pushAgain"
   | "repeatPushes"
 >;
 

@@ -63,6 +63,23 @@ test("a department is made, edited and deleted", async () => {
   expect(api.journal).toHaveLength(9);
 });
 
+test("no department drops out of the tree, below itself or below one that is gone", async () => {
+  const { data } = await api.send<{ id: number }>("POST", "/department", { ...form, parentId: OFFICE });
+  const before = await api.send("GET", "/departments");
+  for (const [id, parentId] of [
+    [OFFICE, data.id],
+    [data.id, 777],
+  ])
+    expect(await api.send("PUT", `/department/${id}`, { parentId })).toMatchObject({
+      ...{ status: 500, messageCode: "DEPARTMENT_UPDATE_ERROR_INVALID_DATA" },
+    });
+  expect(await api.send("POST", "/department", { ...form, name: "Lost", parentId: 777 })).toMatchObject({
+    ...{ status: 500, messageCode: "DEPARTMENT_ADD_ERROR_INVALID_DATA" },
+  });
+  expect(await api.send("GET", "/departments")).toEqual(before);
+  await api.send("DELETE", `/department/${data.id}`);
+});
+
 test("the editor finds members and everybody else, page by page", async () => {
   const page = { whereLike: "", limit: 10, offset: 0 };
   const anna = { id: ANNA, fullName: "Anna Berg", department: { id: OFFICE, name: "Office" } };

@@ -88,6 +88,7 @@ router.post(
       {
         OK: ["DEPARTMENT_ADD_OK", ` NAME: ${department.name}`],
         ERROR_ALREADY_EXIST: "DEPARTMENT_ADD_ERROR_ALREADY_EXIST",
+        ERROR_INVALID_DATA: ["DEPARTMENT_ADD_ERROR_INVALID_DATA", because(added)],
         DEPARTMENT_ADD_ERROR_NOT_CREATE_SCHEDULE: "DEPARTMENT_ADD_ERROR_NOT_CREATE_SCHEDULE",
       },
       ["DEPARTMENT_ADD_ERROR", ` MESSAGE: ${added.message}`],
@@ -119,6 +120,7 @@ router.put(
       {
         OK: ["DEPARTMENT_UPDATE_OK", subject],
         DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT: "DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT",
+        ERROR_INVALID_DATA: ["DEPARTMENT_UPDATE_ERROR_INVALID_DATA", because(edited)],
       },
       ["DEPARTMENT_UPDATE_ERROR", because(edited)],
     );

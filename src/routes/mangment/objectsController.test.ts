@@ -113,15 +113,20 @@ test("the tree shows zones by name below their parents, with the hours in effect
   expect((await read(root)).parentId).toBeNull();
 });
 
-test("a zone is no parent of itself, and leaves the tree as it was", async () => {
-  const top = await add({});
+test("neither the zone itself nor a removed one is its parent, and the tree stays as it was", async () => {
+  const [top, removed] = [await add({}), await add({})];
   const child = await add({ parentId: top });
+  await api.send("DELETE", `/object/${removed}`);
   const before = await api.send("GET", "/objects");
-  for (const parentId of [top, String(child), 777, "x", undefined])
+  for (const parentId of [top, String(child), removed, 777, "x", undefined])
     expect(await save(top, { parentId })).toMatchObject({
       status: 500,
       messageCode: "ENTITY_UPDATE_ERROR_INVALID_PARENT",
     });
+  expect(await api.send("POST", "/object", zone({ parentId: removed }))).toMatchObject({
+    status: 500,
+    messageCode: "ENTITY_ADD_ERROR_INVALID_DATA",
+  });
   expect(await api.send("GET", "/objects")).toEqual(before);
 });
 

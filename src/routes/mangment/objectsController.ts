@@ -2,6 +2,7 @@ import { ModuleLog } from "../../core/moduleLog.ts";
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import type { ControllerRow } from "../../models/controller.ts";
+import { RowState } from "../../models/database/removal.ts";
 import type { EntityRow, ZoneRecord } from "../../models/entity.ts";
 import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../../utils/response.ts";
@@ -89,6 +90,8 @@ router.post(
     const { name } = info;
     if (!name) return { key: invalid, details: "  MESSAGE: [Name is empty]" };
     const { parentId } = recordOf(body.info, { parentId: optional(chosen(whole)) }, invalid);
+    if (parentId && !(await isInTree(parentId)))
+      return { key: invalid, details: "  MESSAGE: [The parent is gone]" };
     const created = await Entity.createObject({ ...info, name, parentId });
     if (!isOk(created)) {
       const details = because(created);
@@ -144,6 +147,12 @@ router.put(
   }),
 );
 
+/** What lies below a removed zone can't be seen any more, while its rules and doors go on. */
+async function isInTree(id: number): Promise<boolean> {
+  const zone = unwrap(await models.Entity.getSpecific([id])).get(id);
+  return zone !== undefined && zone.state !== RowState.REMOVED;
+}
+
 /** A zone below itself would drop out of the tree. */
 async function readParent(info: unknown, id: number): Promise<number> {
   const { Entity } = models;
@@ -151,7 +160,7 @@ async function readParent(info: unknown, id: number): Promise<number> {
     ({ key: "ENTITY_UPDATE_ERROR_INVALID_PARENT", details: `  MESSAGE: [${reason}]` }) as const;
   const { parentId } = recordOf(info, { parentId: whole }, refused("No parent"));
   if (parentId === 0) return parentId;
-  if (!unwrap(await Entity.getSpecific([parentId])).has(parentId)) throw new Refusal(refused("Empty"));
+  if (!(await isInTree(parentId))) throw new Refusal(refused("Empty"));
   if ((await Entity.getSubtreeIds(id)).includes(parentId))
     throw new Refusal(refused("The parent is the zone itself or lies below it"));
   return parentId;

@@ -22,11 +22,11 @@ const directions: Record<string, { icon: string; dot: string }> = {
 export function personColumns(): Column<ShownPerson>[] {
   const { employee } = LANG_FILE;
   return [
-    { name: "fullName", title: employee.name, width: 11, cell: name },
+    { name: "fullName", title: employee.name, width: 10.5, cell: name },
     {
       name: "state",
       title: employee.state,
-      width: 5.5,
+      width: 6.5,
       cell: ({ state }) => textUnder(employee.stateParam, state) ?? employee.noParameter,
     },
     { name: "location", title: employee.employeeLocation, isSortable: false, width: 8.5, cell: location },
@@ -40,13 +40,13 @@ export function personColumns(): Column<ShownPerson>[] {
       name: "departments",
       title: employee.departments,
       isSortable: false,
-      width: 7.5,
+      width: 7.25,
       cell: ({ departments }) => departments.map((department) => trunc(department ?? "")).join(", "),
     },
     {
       name: "position",
       title: employee.position,
-      width: 7,
+      width: 6.75,
       cell: ({ position }) => trunc(position ?? ""),
     },
     {

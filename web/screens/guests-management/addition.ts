@@ -3,9 +3,8 @@ import type { ListedCard } from "../../../src/routes/mangment/identifiersControl
 import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
-import { Form, focusFirstField } from "../../runtime/forms.ts";
+import { Form, focusFirstField, tellOfEmptyFields } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { ShowMessage } from "../../runtime/messages.ts";
 import { CardNumberFields, cardNumberTemplate } from "../../widgets/cardNumberFields.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import type { PagedTable } from "../../widgets/table.ts";
@@ -18,7 +17,7 @@ export function startAddition(cards: PagedTable<ListedCard>): void {
     foot: html`<button class="btn btn-primary j-add-btn" type="submit">${LANG_FILE.add}</button>`,
     onSubmit: (button) => {
       const typed = form.read();
-      if (!typed) ShowMessage("error", "EMPTY_INPUT");
+      if (!typed) tellOfEmptyFields(dialog);
       else
         void runCommand({
           url: "identifier/guest",

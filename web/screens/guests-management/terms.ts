@@ -3,7 +3,8 @@ import type { ListedCard } from "../../../src/routes/mangment/identifiersControl
 import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
-import { Form, focusFirstField } from "../../runtime/forms.ts";
+import { Form, focusFirstField, markField } from "../../runtime/forms.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
 import { ticked } from "../../runtime/readers.ts";
 import type { RequestParameters } from "../../runtime/requests.ts";
 import { getEmMarine } from "../../widgets/cardNumbers.ts";
@@ -96,6 +97,8 @@ export class TermsDialog {
     this.#form.fill({ "active-card": isActiveInTheZone });
     this.#from.time = start;
     this.#to.time = end;
+    // It's taken as it stands, and whoever is in a hurry would lend a dead card.
+    if (end === now) markField(this.#form.field("valid-to"), LANG_FILE.guestsManagementPage.endsNow);
     find(".j-number", this.#box).textContent = getEmMarine(card.number);
     this.#box.showModal();
     focusFirstField(this.#box);

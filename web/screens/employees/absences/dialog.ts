@@ -2,9 +2,8 @@ import { html } from "lit-html";
 import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
 import type { ListedReason } from "../../../../src/routes/reasonsLockController.ts";
 import { find } from "../../../runtime/dom.ts";
-import { Form, focusFirstField } from "../../../runtime/forms.ts";
+import { Form, focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
 import { filled, ticked } from "../../../runtime/readers.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { trunc } from "../../../runtime/text.ts";
@@ -36,7 +35,7 @@ export class AbsenceDialog {
     });
     this.#dialog = dialog;
     this.#from = new DateTimePicker(find("[name=valid-from]", dialog), { startsNow: true });
-    this.#to = new DateTimePicker(find("[name=valid-to]", dialog));
+    this.#to = new DateTimePicker(find("[name=valid-to]", dialog), { isEnd: true });
     this.#form = new Form(dialog, {
       cause: filled,
       "valid-from": this.#from.read,
@@ -72,7 +71,7 @@ export class AbsenceDialog {
 
   #submit(button: HTMLElement): void {
     const typed = this.#form.read();
-    if (!typed) ShowMessage("error", "EMPTY_INPUT");
+    if (!typed) tellOfEmptyFields(this.#dialog);
     const { "valid-from": dateFrom = 0, "valid-to": dateTo = 0 } = typed ?? {};
     if (dateTo < dateFrom) this.refuse(LANG_FILE.message.error.END_DATE_EARLY);
     if (!typed || dateTo < dateFrom) return;
@@ -103,6 +102,7 @@ export class AbsenceDialog {
     const reasons = (ok && reply.data) || [];
     const options = reasons.map(({ id, fullTitel }) => new Option(trunc(fullTitel ?? ""), String(id)));
     this.#reasons.replaceChildren(...options);
+    find(".j-no-reasons", this.#dialog).hidden = !ok || options.length > 0;
     this.#showReason();
   }
 
@@ -122,6 +122,7 @@ function fields() {
       <label>
         <span class="form-label required">${cause}</span>
         <select class="form-select" name="cause"></select>
+        <small class="form-hint j-no-reasons" hidden>${modalAdd.noReasons}</small>
       </label>
       <div class="field-pair">${dateField("valid-from", validFrom, true)} ${dateField("valid-to", validTo, true)}</div>
       <div class="field-pair">${checkBox("active", modalAdd.active)} ${checkBox("is-include-report", modalAdd.isIncludeReport)}</div>

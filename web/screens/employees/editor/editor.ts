@@ -3,9 +3,8 @@ import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
-import { focusFirstField } from "../../../runtime/forms.ts";
+import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
 import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../../widgets/picture.ts";
@@ -81,7 +80,7 @@ export class EmployeeEditor {
 
   async #save(button: HTMLElement): Promise<void> {
     const info = this.#info.read();
-    if (!info) ShowMessage("error", "EMPTY_INPUT");
+    if (!info) tellOfEmptyFields(box);
     const personalSettings = info && this.#access.read();
     if (!personalSettings || !this.#opened) return;
     const { opening, id } = this.#opened;
