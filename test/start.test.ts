@@ -62,6 +62,18 @@ describe.concurrent("the server", () => {
     },
   );
 
+  test("serves when nobody takes its output", async ({ onTestFinished }) => {
+    const server = await TestServer.prepare();
+    const child = server.spawn();
+    onTestFinished(async () => {
+      if (child.kill("SIGKILL")) await once(child, "exit");
+      await server.remove();
+    });
+    child.stdout?.destroy();
+    child.stderr?.destroy();
+    await vi.waitFor(() => server.asRoot(), 30_000);
+  });
+
   test("speaks the language of the log, and HTTP where its certificate is missing", async ({
     onTestFinished,
   }) => {

@@ -9,6 +9,10 @@ import { openBrowser } from "./openBrowser.ts";
 const STOP_LIMIT_MS = 5000;
 
 const log = new Log("SERVER", undefined);
+
+// A full disk or a closed terminal takes no more lines, but the doors have to be driven.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+
 loadEnvironment(log);
 
 // Levels, limits and the language of the log are read when modules load, so these come after the environment.

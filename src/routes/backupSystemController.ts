@@ -15,6 +15,8 @@ export const router = createRouter();
 /** A copy as the page lists it. */
 export type { BackupFile } from "../core/backupSytemClass.ts";
 
+export type BackupProgress = ReturnType<BackupSystemClass["getProgress"]>;
+
 router.get(
   "/backup/progress",
   route(BACKUP, "BACKUP_PROGRESS_GET", "always", (request) => ({

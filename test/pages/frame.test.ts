@@ -29,7 +29,9 @@ const rootElement = (attribute: string) => page.locator("html").getAttribute(att
 
 test("the pages of the frame look right", async () => {
   await pages.shoot("login", "/login.html");
-  await pages.shoot("index", "/index.html", { login: root });
+  await pages.shoot("index", "/index.html", { login: root }, (page) =>
+    page.frameLocator("#monitor-iframe").getByText("Uptime").waitFor(),
+  );
   await pages.shoot("index-loading", "/index.html", { login: root, replies: { "GET /mode": never } });
   await pages.shoot("profile", "/profile.html", { login: guard });
   const fire = { code: 200, data: { mode: "FIRE" } };

@@ -104,6 +104,13 @@ test("a copy is made at once, and can be downloaded", async () => {
   expect(await download.failure()).toBeNull();
 });
 
+test("a copy that has failed says why", async () => {
+  const failed = { status: "ERROR", endTime: 1767083696123, error: { message: "The disk is full" } };
+  const replies = { "GET /backup/progress": { code: 200, data: failed } };
+  page = await pages.open(BACKUP, { login: root, replies });
+  await page.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
+});
+
 test("all clean-ups run with the limits that the fields show", async () => {
   await open(MAINTENANCE);
   await page.getByText("Cleanup has never run").waitFor();

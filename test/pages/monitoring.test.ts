@@ -54,6 +54,20 @@ describe("the start page", () => {
     expect(await schemeOfFrame()).toBe("light");
   });
 
+  test("brings the status back after a loss of the connection", async () => {
+    page = await pages.open("/index.html", { login: root });
+    const uptime = page.frameLocator("#monitor-iframe").getByText("Uptime");
+    await uptime.waitFor();
+    await page.route("**/status", (route) => route.abort("connectionrefused"));
+    await page
+      .frames()[1]
+      ?.goto("/status")
+      .catch(() => {});
+    await page.locator("#monitor-iframe").waitFor({ state: "hidden" });
+    await page.unroute("**/status");
+    await uptime.waitFor();
+  });
+
   test("greets a guard without an error", async () => {
     page = await pages.open("/index.html", { login: guard });
     await page.locator(".j-program-link a").waitFor();

@@ -74,18 +74,18 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
   return { ok: false, reply };
 }
 
-/** The server takes the first file. */
+/** The server takes the first file. The message of an urgent upload stays until it is closed, also that of a success. */
 export async function uploadFiles(
   url: string,
   files: ArrayLike<File> | null | undefined,
-  timeout = UPLOAD_TIMEOUT_MS,
+  { timeout = UPLOAD_TIMEOUT_MS, isUrgent }: Pick<RequestParameters, "timeout" | "isUrgent"> = {},
 ): Promise<boolean> {
   if (!files) return false;
   const data = new FormData();
   for (const [place, file] of Array.from(files).entries()) data.append(String(place), file);
   data.append("file_upload", "1");
-  const { ok, reply } = await QueryAjax({ url, method: "POST", data, timeout });
-  if (ok) ShowMessage("success", reply.messageCode, "ok");
+  const { ok, reply } = await QueryAjax({ url, method: "POST", data, timeout, isUrgent });
+  if (ok) ShowMessage("success", reply.messageCode, "ok", { isUrgent });
   return ok;
 }
 

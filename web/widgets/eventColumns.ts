@@ -22,7 +22,7 @@ export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJou
       name: "typeEvent",
       data: "direction",
       title: table.direction,
-      width: 5,
+      width: 6.5,
       cell: ({ direction }) => text(eventText(direction)),
     },
     {

@@ -1,5 +1,8 @@
+import { readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
-import { onBothEngines } from "../../../test/support/database.ts";
+import { emptyDatabase, onBothEngines } from "../../../test/support/database.ts";
+import { DatabaseLine } from "../../../test/support/databaseLine.ts";
+import { Connection } from "./connection.ts";
 
 onBothEngines((database) => {
   test("others read while a plain write waits for a long transaction", async () => {
@@ -45,4 +48,40 @@ onBothEngines((database) => {
     expect([await later, await stored()]).toEqual([1, "later"]);
     expect(replaced).toHaveBeenCalledOnce();
   });
+});
+
+/** Milliseconds until the system asks the other end of a line whether it is there; none if it never does. */
+function nextProbe(port: number): number | undefined {
+  const [ESTABLISHED, KEEP_ALIVE] = ["01", "02"];
+  const place = `:${port.toString(16).toUpperCase().padStart(4, "0")}`;
+  const sockets = readFileSync("/proc/net/tcp", "utf8")
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/));
+  const [, , , , , timer = ""] =
+    sockets.find(([, , remote, state]) => remote?.endsWith(place) && state === ESTABLISHED) ?? [];
+  const [kind, ticks = ""] = timer.split(":");
+  return kind === KEEP_ALIVE ? Number.parseInt(ticks, 16) * 10 : undefined;
+}
+
+test("a PostgreSQL that vanishes or hangs isn't waited for without end", async ({ onTestFinished }) => {
+  const { engine, drop } = await emptyDatabase("postgres");
+  if (engine.dialect !== "postgres") throw new Error("This needs PostgreSQL.");
+  const line = await DatabaseLine.to(engine.port);
+  const connection = new Connection({ ...engine, port: line.port });
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await connection.close();
+    line.close();
+    await drop();
+  });
+  const read = () => connection.sequelize.query("SELECT 1");
+  line.set("hanging");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const failed = expect(read()).rejects.toThrow("timeout");
+  await vi.advanceTimersByTimeAsync(30_000);
+  await failed;
+  vi.useRealTimers();
+  line.set("open");
+  await read();
+  if (process.platform === "linux") expect(nextProbe(line.port)).toBeLessThanOrEqual(10_000);
 });

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { Socket } from "node:net";
 import pg from "pg";
 import { type QueryOptions, Sequelize, Transaction, type TransactionOptions } from "sequelize";
 import sqlite3 from "sqlite3";
@@ -17,6 +18,15 @@ export type Engine =
 
 const INT8_OID = 20;
 pg.types.setTypeParser(INT8_OID, Number);
+
+/**
+ * The host of a PostgreSQL can vanish without a word. Without these, whoever waits for its answer would wait for ever, and so
+ * would a new connection that is never ready.
+ */
+const watched = {
+  stream: () => new Socket().setKeepAlive(true, 10_000),
+  connectionTimeoutMillis: 30_000,
+};
 
 /**
  * Every transaction opens a connection of its own, so these go with each connection. A writer waits for another
@@ -51,7 +61,9 @@ export class Connection {
       ...engine,
       ...options,
       logging: false,
-      ...(engine.dialect === "sqlite" && { dialectModule: { ...sqlite3, Database: SqliteConnection } }),
+      ...(engine.dialect === "sqlite"
+        ? { dialectModule: { ...sqlite3, Database: SqliteConnection } }
+        : { dialectOptions: watched }),
     });
     // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
     // A short one would take twice as long.

@@ -5,9 +5,9 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { uploadFiles } from "../../runtime/requests.ts";
 
-const PEOPLE_TIMEOUT_MS = 150_000;
-/** A whole database is answered when it's loaded. */
-const DATABASE_TIMEOUT_MS = 3_600_000;
+const people = { timeout: 150_000 };
+/** It is answered when it's loaded. Until then everybody looks elsewhere. */
+const wholeDatabase = { timeout: 3_600_000, isUrgent: true };
 
 /** For a dictionary older than the question. */
 const QUESTION = "При импорте все данные в базе будут удалены и заменены данными из файла. Продолжить?";
@@ -73,17 +73,21 @@ function importing(name: string, format: string, load: (field: HTMLInputElement)
 /** The whole database, in place of the present one. */
 async function nuvelImport(field: HTMLInputElement): Promise<void> {
   if (confirm(LANG_FILE.confirmImportDatabase ?? QUESTION))
-    await uploadImportFiles(field, "import", DATABASE_TIMEOUT_MS);
+    await uploadImportFiles(field, "import", wholeDatabase);
   else field.value = "";
 }
 
 function importPeople(path: string): (field: HTMLInputElement) => Promise<void> {
-  return (field) => uploadImportFiles(field, path, PEOPLE_TIMEOUT_MS);
+  return (field) => uploadImportFiles(field, path, people);
 }
 
 /** Afterwards the same file can be chosen again. */
-async function uploadImportFiles(field: HTMLInputElement, path: string, timeout: number): Promise<void> {
+async function uploadImportFiles(
+  field: HTMLInputElement,
+  path: string,
+  options: Parameters<typeof uploadFiles>[2],
+): Promise<void> {
   const button = field.closest("label") ?? field;
-  await whileBusy(button, () => uploadFiles(path, field.files, timeout));
+  await whileBusy(button, () => uploadFiles(path, field.files, options));
   field.value = "";
 }

@@ -1,4 +1,5 @@
 import "./index.css";
+import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
@@ -6,6 +7,7 @@ import { startInfo } from "./systemInfo.ts";
 
 document.addEventListener("lang-ready", () => {
   void showAddress();
+  keepStatus();
   if (isAdministrator()) startInfo();
 });
 
@@ -21,4 +23,16 @@ async function showAddress(): Promise<void> {
   link.href = `${protocol}://${ip}:${port}`;
   link.textContent = `${protocol}://${ip}:${port}`;
   find(".j-program-link").replaceChildren(link);
+}
+
+/** The status loads itself anew, but not out of the browser's own page for a server that doesn't answer. */
+function keepStatus(): void {
+  const frame = find<HTMLIFrameElement>("#monitor-iframe");
+  frame.addEventListener("load", async () => {
+    const isThere = frame.contentDocument !== null;
+    frame.style.visibility = isThere ? "" : "hidden";
+    if (isThere) return;
+    await pause(1000);
+    frame.src = "/status";
+  });
 }

@@ -10,12 +10,16 @@ import { downloadLink } from "../../widgets/cells.ts";
 import { Schedule } from "../../widgets/schedule.ts";
 import { type Column, PagedTable } from "../../widgets/table.ts";
 import { formatSize } from "./fileSize.ts";
+import { watchLatestCopy } from "./latestCopy.ts";
 
 document.addEventListener("lang-ready", () => {
   void GetSettingsBackup();
-  listFiles();
+  const followCopy = watchLatestCopy();
+  listFiles(followCopy);
   const button = find(".j-start-backup");
-  button.addEventListener("click", () => runCommand({ url: "backup/forceStart", method: "POST", button }));
+  button.addEventListener("click", () =>
+    runCommand({ url: "backup/forceStart", method: "POST", button, refresh: followCopy }),
+  );
 });
 
 async function GetSettingsBackup(): Promise<void> {
@@ -32,7 +36,7 @@ async function GetSettingsBackup(): Promise<void> {
 }
 
 /** The copies of the database, newest first. */
-function listFiles(): void {
+function listFiles(followCopy: () => Promise<void>): void {
   const refreshButton = find(".j-refresh");
   const table = new PagedTable<BackupFile>(find(".j-table"), {
     id: "system-backup-table",
@@ -44,7 +48,10 @@ function listFiles(): void {
     refreshButton,
     emptyText: LANG_FILE.backupPage.files.empty,
   });
-  refreshButton.addEventListener("click", () => table.reload());
+  refreshButton.addEventListener("click", () => {
+    void followCopy();
+    void table.reload();
+  });
 }
 
 function columns(): Column<BackupFile>[] {

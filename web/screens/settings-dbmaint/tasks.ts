@@ -60,6 +60,7 @@ export function startTasks(): (settings: Settings) => void {
 
 /** With the limit that the field shows. */
 async function clean(route: string, limit: NumberSetting): Promise<void> {
-  if (await limit.save())
-    await runCommand({ url: `dbmaint/${route}/start`, method: "POST", timeout: CLEANUP_TIMEOUT_MS });
+  if (!(await limit.save())) return;
+  const url = `dbmaint/${route}/start`;
+  await runCommand({ url, method: "POST", timeout: CLEANUP_TIMEOUT_MS, isUrgent: true });
 }
