@@ -210,6 +210,21 @@ describe("the editor", () => {
     expect(await page.getByRole("switch", { checked: true }).count()).toBe(1);
   });
 
+  test("takes no card that a colleague has handed out meanwhile", async () => {
+    await open();
+    await button("Add an employee").click();
+    await field("full-name").fill("Ludwig Late");
+    await field("position").fill("Clerk");
+    await page.getByLabel("026,11838").check();
+    const identifiers = { exist: [{ id: 5 }], new: [] };
+    await send(page, "POST", "/worker", newPerson("Emil Early", { identifiers }));
+    await button("Save").click();
+    await toast("026,11838: This card is currently busy with another user");
+    await page.getByLabel("026,11838").uncheck();
+    await button("Save").click();
+    await toast("The employee is successfully added");
+  });
+
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {
     let isBroken = true;
     const failure = { code: 500, messageCode: "DEFAULT_MESSAGE" };
