@@ -34,7 +34,7 @@ export class AvailableCards {
 
   constructor(box: HTMLElement) {
     this.#list = find(".j-entries", box);
-    startArrowKeys(this.#list, "[name=selected-card]");
+    startArrowKeys(this.#list, "[name=selected-card]", ".free-card");
     this.#list.addEventListener("change", ({ target }) => {
       const { checked, value } = target as HTMLInputElement;
       if (checked) this.#ticked.add(Number(value));
