@@ -249,6 +249,15 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
   expect(await answer(zones, "Yes").isDisabled()).toBe(true);
 });
 
+test("a table says how many people have no row in it", async () => {
+  await open();
+  const { data } = timesheetOf(2);
+  const json = { code: 200, data: { ...data, employees: data.employees.slice(3) } };
+  await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json }));
+  await button("Report").click();
+  await page.getByText("People missing on this page, and in the workbook: 3.").waitFor();
+});
+
 test("the dialog of an employee has a column for each zone, and marks the removed ones", async () => {
   const data = [
     { id: 1, name: "Hall", state: 1 },

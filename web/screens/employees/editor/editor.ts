@@ -92,7 +92,10 @@ export class EmployeeEditor {
       identifiers: { exist: this.#cards.ticked.map((id) => ({ state: "exist", id })), new: [] },
       ...info,
     };
-    const avatar = await whileBusy(button, () => pictureOf(this.#photo));
+    const [avatar, areCardsAvailable] = await whileBusy(button, () =>
+      Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
+    );
+    if (!areCardsAvailable) return;
     void runCommand({
       url: id ? `worker/${id}` : "worker",
       method: id ? "PUT" : "POST",
