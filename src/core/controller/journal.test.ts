@@ -241,8 +241,14 @@ onBothEngines((database) => {
       await syncEventsThread(controller, bus);
       expect(alarms).toMatchObject([{ serial: "4682", reasonName: "On by sensor Fire" }]);
       expect([controller.fireState, await journal()]).toEqual([1, []]);
+      const { accessGate } = controller.services;
+      const start = Date.now();
+      vi.spyOn(Date, "now").mockReturnValue(start + 6000);
+      expect(accessGate.isLate).toBe(true);
+      vi.spyOn(Date, "now").mockReturnValue(start);
       resume();
       await read();
+      expect(accessGate.isLate).toBe(false);
       expect((await journal()).map(([type]) => type)).toEqual([6, 21]);
       expect([alarms, pushed]).toMatchObject([{ length: 1 }, { length: 1 }]);
     });
