@@ -103,6 +103,9 @@ export class EmployeeEditor {
       timeout: avatar && PHOTO_TIMEOUT_MS,
       button,
       opening,
+      refused: (code) => {
+        if (code === "EMPLOYEE_ADD_ERROR" && opening.isOpen()) this.#info.suspectNamesake();
+      },
       refresh: () => this.people.reload(),
     });
   }
