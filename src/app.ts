@@ -53,6 +53,12 @@ export class App {
     return systemLog.stop();
   }
 
+  /** Before the process ends. */
+  async finish(): Promise<void> {
+    await this.stopLogs();
+    await models.connection?.gather();
+  }
+
   private initExpress(): Promise<BasicResponse> {
     return attempt(async () => {
       this.express = buildPipeline(this.core, languages);

@@ -62,6 +62,15 @@ describe.concurrent("the server", () => {
     },
   );
 
+  test("leaves a database whose one file holds everything", async ({ onTestFinished }) => {
+    const server = await TestServer.start();
+    onTestFinished(() => server.remove());
+    await server.asRoot();
+    await server.stop();
+    const log = join(server.dataDir, "db/database.sqlite-wal");
+    expect(existsSync(log) ? readFileSync(log).length : 0).toBe(0);
+  });
+
   test("serves when nobody takes its output", async ({ onTestFinished }) => {
     const server = await TestServer.prepare();
     const child = server.spawn();

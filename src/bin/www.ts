@@ -49,7 +49,7 @@ else {
 
 /** What has to happen before the process ends. A database that hangs doesn't keep it. */
 export async function stop(): Promise<void> {
-  await Promise.race([app.stopLogs(), delay(STOP_LIMIT_MS)]);
+  await Promise.race([app.finish(), delay(STOP_LIMIT_MS)]);
 }
 
 function start(express: NonNullable<typeof app.express>): void {

@@ -124,6 +124,11 @@ export class Connection {
     return this.begin(work, this.isSqlite ? { type: DEFERRED } : { isolationLevel: REPEATABLE_READ });
   }
 
+  /** Brings the latest writes into the file of a SQLite database, for whoever copies that alone while the server is stopped. */
+  async gather(): Promise<void> {
+    if (this.isSqlite) await this.sequelize.query("PRAGMA wal_checkpoint(TRUNCATE)");
+  }
+
   /** Within a transaction: a failure undoes only this part, and the rest can go on. */
   async part<T>(work: () => Promise<T>): Promise<T> {
     const run = (statement: string) =>
