@@ -253,6 +253,16 @@ onBothEngines((database) => {
       expect([alarms, pushed]).toMatchObject([{ length: 1 }, { length: 1 }]);
     });
 
+    test("leaves nothing late behind when its controller goes while the database is full", async () => {
+      vi.spyOn(models.connection, "transaction").mockRejectedValue(new Error("disk I/O error"));
+      record("0C 0000 at 10");
+      await syncEventsThread(controller, bus);
+      const { unstored } = controller.services.accessGate;
+      expect(unstored.size).toBe(1);
+      controller.stop();
+      expect(unstored.size).toBe(0);
+    });
+
     test.each([
       ["is heard late", [], 1],
       ["that is over isn't", ["26 0002 at 12"], 0],

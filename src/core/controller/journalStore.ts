@@ -86,6 +86,7 @@ export class JournalStore {
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.timer);
+    this.controller.services.accessGate.unstored.delete(this);
   }
 
   private async storeAll(): Promise<void> {
