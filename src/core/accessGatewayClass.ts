@@ -15,6 +15,7 @@ export type { AccessEvent, FireAlarm, IncomingEvent, LastAccess } from "./access
 
 const QUEUE_TICK_MS = 250;
 const INIT_RETRY_MS = 5000;
+const LATE_MS = 5000;
 
 /** An event that has failed so often while the database works fails for its own sake. */
 const MOST_ATTEMPTS = 3;
@@ -44,6 +45,8 @@ export class AccessGateWayClass {
   readonly userMap = new Map<number, LastAccess>();
   /** Until then the controllers keep their journals to themselves. */
   isReady = false;
+  /** Since when records of the doors have been on their way into the tables, by who brings them. */
+  readonly unstored = new Map<object, number>();
 
   /** By the ids under which they wait in the table, as far as they do. */
   private readonly eventQueue = new Map<unknown, IncomingEvent>();
@@ -90,6 +93,11 @@ export class AccessGateWayClass {
     const rows = waiting.map(({ waitingId, ...event }) => ({ id: waitingId, event }));
     await this.models.WaitingAccessEvent.table.insertAll(rows);
     return waiting;
+  }
+
+  /** Whether people pass whom nobody learns of yet, since the tables take no records. */
+  get isLate(): boolean {
+    return [...this.unstored.values()].some((since) => Date.now() - since > LATE_MS);
   }
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {

@@ -118,12 +118,15 @@ export class DepartmentClass {
     departmentInfo: DepartmentForm;
     departmentId: number;
   }): Promise<BasicResponse<unknown>> {
-    return logged("EDIT_DEPARTMENT", async () => {
+    return logged<unknown>("EDIT_DEPARTMENT", async () => {
       const { Department } = this.models;
       const { forAssigneeEmp, forUnassignee, personalSettings, ...info } = departmentInfo;
       const { name, comment, parentId, isFlexitime, ...hours } = info;
       if (parentId === id) return failure("DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT", "Invalid data.");
-      const stored = unwrap(await Department.readDepartments(id));
+      const read = await Department.readDepartments(id);
+      // Somebody else has deleted it meanwhile.
+      if (read.status === "ERROR_NOT_FOUND") return read;
+      const stored = unwrap(read);
       if (!(await this.canLieBelow(parentId, id))) return wrongParent();
       const changes = { name: name ?? stored.name, comment, parentId, isFlexitime };
       const { accessTypeSource } = stored;

@@ -23,7 +23,7 @@ async function start(models: Models, { guard = admitted, ports = [0, 0] } = {}) 
   const service = new FotoVerificationClass(gateway, guard, models);
   const { status } = await service.init();
   const pass = (event: Partial<AccessEvent>) => gateway.eventTransmiter.transmit(event as AccessEvent);
-  return { service, status, pass, address: `127.0.0.1:${service.info.port}/fotoverification` };
+  return { gateway, service, status, pass, address: `127.0.0.1:${service.info.port}/fotoverification` };
 }
 
 /** A screen with what it has been shown. */
@@ -136,6 +136,18 @@ test("whoever isn't admitted gets no socket, and whoever is no longer loses it",
   refusal = 403;
   await once(socket, "close");
   await vi.waitFor(() => expect(service.connPool.size).toBe(0));
+  service.stop();
+});
+
+test("screens lose the connection while people pass of whom nobody learns", async () => {
+  const { gateway, service, address } = await start(noModels);
+  const { socket } = await open(`ws://${address}`);
+  const journal = {};
+  gateway.unstored.set(journal, Date.now() - 60_000);
+  await once(socket, "close");
+  await expect(open(`ws://${address}`)).rejects.toThrow("503");
+  gateway.unstored.delete(journal);
+  await open(`ws://${address}`);
   service.stop();
 });
 

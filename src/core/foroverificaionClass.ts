@@ -6,7 +6,7 @@ import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { createWebServer } from "../utils/webServer.ts";
-import type { AccessEvent, AccessGateWayClass, AGWEventGeneratorClass } from "./accessGatewayClass.ts";
+import type { AccessEvent, AccessGateWayClass } from "./accessGatewayClass.ts";
 import { codeDec2Hex_ } from "./cardNumbers.ts";
 import { withStatus } from "./outcome.ts";
 import { isSeen, readFilter } from "./photoVerification/filter.ts";
@@ -36,7 +36,7 @@ export class FotoVerificationClass {
     endPort: Number.parseInt(process.env.WS_PORT_END || "3010", 10),
   };
 
-  private readonly events: AGWEventGeneratorClass;
+  private readonly accessGateWay: AccessGateWayClass;
   private readonly transmit = (event: AccessEvent) => log.watch("TRANSMIT", this.show(event));
   private readonly server = createWebServer((_request, response) => response.writeHead(404).end()).server;
   private readonly sockets = new WebSocketServer({
@@ -52,7 +52,7 @@ export class FotoVerificationClass {
     private readonly models: Models = running,
   ) {
     if (!accessGateWay) throw new Error("FotoVerificationClass: accessGateWay doesnt set. Check It");
-    this.events = accessGateWay.eventTransmiter;
+    this.accessGateWay = accessGateWay;
   }
 
   /** Without a free port the server goes on, and the screens get none. */
@@ -64,7 +64,7 @@ export class FotoVerificationClass {
     this.server.on("error", (error) =>
       log.console("LISTEN", "FOTOVERIFICATION_WS_ERROR", ` MESSAGE: [${error}]`),
     );
-    this.events.on("AGW_ACCESS_EVENT", this.transmit);
+    this.accessGateWay.eventTransmiter.on("AGW_ACCESS_EVENT", this.transmit);
     const listening = await this.startListenWithtrys();
     if (!isOk(listening)) {
       log.fault("INIT", listening);
@@ -77,7 +77,7 @@ export class FotoVerificationClass {
   }
 
   stop(): void {
-    this.events.off("AGW_ACCESS_EVENT", this.transmit);
+    this.accessGateWay.eventTransmiter.off("AGW_ACCESS_EVENT", this.transmit);
     for (const screen of this.connPool.values()) screen.destroy();
     this.server.close();
   }
@@ -140,6 +140,8 @@ export class FotoVerificationClass {
   }
 
   private async refusalOf(handshake: IncomingMessage): Promise<number | undefined> {
+    // A screen that has lost us says so. One that is told of nobody looks like a quiet door.
+    if (this.accessGateWay.isLate) return 503;
     try {
       return await this.guard(handshake);
     } catch (error) {

@@ -3,6 +3,7 @@ import type { Models } from "../models/registry.ts";
 import type { NewSysLogEvent } from "../models/systemLog.ts";
 import { BasicResponse, isOk, ok } from "../utils/response.ts";
 import { isBuildRun } from "../utils/runtimeDir.ts";
+import { Turns } from "../utils/turns.ts";
 import type { LogEntry, SystemLogQueues } from "./responseAction.ts";
 import { DailyFile } from "./systemLog/dailyFile.ts";
 import { LogQueue, log, type TimedEntry } from "./systemLog/queue.ts";
@@ -24,6 +25,8 @@ export class SystemLogClass implements SystemLogQueues {
   private readonly logsMapToDb = new LogQueue(async (entries) =>
     isWithoutJournal() ? [] : this.store(entries),
   );
+
+  private readonly rotations = new Turns();
 
   constructor(private readonly models: Models) {}
 
@@ -52,7 +55,11 @@ export class SystemLogClass implements SystemLogQueues {
   }
 
   /** Trims the journal to the number of rows that the settings allow. Throws its failures. */
-  async rotateLogHandler(): Promise<BasicResponse<number>> {
+  rotateLogHandler(): Promise<BasicResponse<number>> {
+    return this.rotations.take("rotation", () => this.rotate());
+  }
+
+  private async rotate(): Promise<BasicResponse<number>> {
     const limit = rowsKept("rotation_log_size", ROWS_KEPT);
     if (!(limit >= 1)) return ok("OK", 0);
     const count = succeeded(await this.models.SysLogEvent.generalCount(), "count logs");

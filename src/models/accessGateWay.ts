@@ -255,7 +255,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   }
 
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {
-    return rotateEvents(this.table, "rotation_pass_size", log);
+    return this.inTurn("rotation", () => rotateEvents(this.table, "rotation_pass_size", log));
   }
 
   private get sortable() {

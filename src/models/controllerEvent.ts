@@ -151,7 +151,7 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
   }
 
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {
-    return rotateEvents(this.table, "rotation_evnt_size", log);
+    return this.inTurn("rotation", () => rotateEvents(this.table, "rotation_evnt_size", log));
   }
 }
 

@@ -113,18 +113,20 @@ export class ControllerSyncLog extends Model<Columns> {
 
   /** Keeps the newest rows, as many as the runtime setting says. */
   deleteForRotation(): Promise<BasicResponse<number>> {
-    return attempt(async () => {
-      const setting = rowsKept("rotation_sync_size", SYNC_LOG_ROTATION_LIMIT);
-      const limit = setting >= 0 ? setting : SYNC_LOG_ROTATION_LIMIT;
-      if (limit === 0) return ok("OK", 0);
-      const excess = (await this.table.count()) - limit;
-      if (excess <= 0) return failure("ERROR_NOT_FOUND", "Sync log records for rotation not found.");
-      const deleted = await this.table.deleteFirst(excess);
-      // The newest success of a controller may be among them.
-      this.lastSuccess = new Map();
-      this.loading = undefined;
-      return ok("Ok delete sync log records for rotation", deleted);
-    }, errorFromModel);
+    return this.inTurn("rotation", () => attempt(() => this.rotate(), errorFromModel));
+  }
+
+  private async rotate(): Promise<BasicResponse<number>> {
+    const setting = rowsKept("rotation_sync_size", SYNC_LOG_ROTATION_LIMIT);
+    const limit = setting >= 0 ? setting : SYNC_LOG_ROTATION_LIMIT;
+    if (limit === 0) return ok("OK", 0);
+    const excess = (await this.table.count()) - limit;
+    if (excess <= 0) return failure("ERROR_NOT_FOUND", "Sync log records for rotation not found.");
+    const deleted = await this.table.deleteFirst(excess);
+    // The newest success of a controller may be among them.
+    this.lastSuccess = new Map();
+    this.loading = undefined;
+    return ok("Ok delete sync log records for rotation", deleted);
   }
 
   private async load(known: Map<number, LastSuccess>): Promise<Map<number, LastSuccess>> {

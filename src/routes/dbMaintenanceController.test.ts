@@ -6,6 +6,8 @@ import { assaignSystemSettings } from "../core/global.ts";
 import type { Core } from "../core/registry.ts";
 import { SytemSettingsClass } from "../core/systemSettingsClass.ts";
 import { SystemLogClass } from "../core/sytemLogClass.ts";
+import type { Columns } from "../models/database/columns.ts";
+import type { Table } from "../models/database/table.ts";
 import { models } from "../models/index.ts";
 import type { MaintenanceStatus } from "./dbMaintenanceController.ts";
 
@@ -55,6 +57,29 @@ test("one journal is trimmed at once", async () => {
 
   vi.spyOn(models.SysLogEvent.table, "count").mockRejectedValue(new Error("The disk is full"));
   expect(await trim("rotlog")).toMatchObject({ status: 500, messageCode: "UNEXPTED_ERROR", data: {} });
+});
+
+test("two clean-ups at a time leave as much as one", async () => {
+  const numbers = Array.from({ length: 10 }, (_, number) => number);
+  const passage = { number: 1, direction: 1, type: 8, displayFlag: true };
+  await models.AccessGateWayEvent.table.insertAll(numbers.map((time) => ({ ...passage, time })));
+  await models.SysLogEvent.pushBulk(numbers.map((time) => ({ time, message: "" })));
+  await set("rotation_pass_size", 7);
+  await set("rotation_log_size", 7);
+  const trimTwice = async <C extends Columns>(journal: string, table: Table<C>) => {
+    const deleteFirst = table.deleteFirst.bind(table);
+    let last: Promise<unknown> = Promise.resolve();
+    // On a large journal the one still deletes when the other begins to.
+    vi.spyOn(table, "deleteFirst").mockImplementation((...first) => {
+      const next = last.then(() => deleteFirst(...first));
+      last = next;
+      return next;
+    });
+    await Promise.all([1, 2].map(() => api.send("POST", `/dbmaint/${journal}/start`)));
+    return table.count();
+  };
+  expect(await trimTwice("rotpass", models.AccessGateWayEvent.table)).toBe(7);
+  expect(await trimTwice("rotlog", models.SysLogEvent.table)).toBe(7);
 });
 
 test("a run waits for a backup, does every task, and is remembered", async () => {

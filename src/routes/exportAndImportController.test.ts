@@ -191,6 +191,7 @@ describe("over HTTP", () => {
 
   test.each([
     ["people", "[{}]", "dump.json", "IMPORT_DATA_ERROR_INVALID_DATA"],
+    ["another program's", '{"port":5870,"orders":[{"id":1}]}', "dump.json", "IMPORT_DATA_ERROR_INVALID_DATA"],
     ["no rows", '{"Employee":[5]}', "dump.json", "IMPORT_DATA_ERROR_INVALID_DATA"],
     ["a cut file", '{"Employee":[{"id":1}', "dump.json", "UNEXPTED_ERROR"],
     ["a sheet", "{}", "dump.JSON", "IMPORT_DATA_ERROR_WRONG_FILE_TYPE"],

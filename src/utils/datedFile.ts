@@ -1,5 +1,9 @@
-import { type FileHandle, open, rm } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
+
+/** Ends the name of a file until it is complete: a power cut leaves one that nobody takes for the whole. */
+const UNFINISHED = ".unfinished";
 
 /**
  * Makes a file that is named after the time, or the next millisecond that no other file has, and answers its name.
@@ -13,13 +17,15 @@ export async function writeDatedFile(
   time = new Date(),
 ): Promise<string> {
   const { name, file } = await create(folder, start, ending, time);
+  const path = join(folder, name);
   try {
     await write(file);
     await file.close();
+    await rename(path + UNFINISHED, path);
     return name;
   } catch (error) {
     await file.close().catch(() => {});
-    await rm(join(folder, name), { force: true });
+    await rm(path + UNFINISHED, { force: true });
     throw error;
   }
 }
@@ -34,10 +40,14 @@ async function create(
   const date = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())];
   const clock = [time.getHours(), time.getMinutes(), time.getSeconds(), time.getMilliseconds()];
   const name = `${start}${[...date, ...clock].join("-")}${ending}`;
+  const path = join(folder, name);
   try {
-    return { name, file: await open(join(folder, name), "wx") };
+    const file = await open(path + UNFINISHED, "wx");
+    if (!existsSync(path)) return { name, file };
+    await file.close();
+    await rm(path + UNFINISHED);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    return create(folder, start, ending, new Date(time.getTime() + 1));
   }
+  return create(folder, start, ending, new Date(time.getTime() + 1));
 }

@@ -28,7 +28,9 @@ test("a switch of the fire mode that nobody answers is told until somebody has r
   const message = page.locator(".toast-message");
   await message.waitFor();
   await page.clock.runFor(60_000);
-  expect(await message.textContent()).toContain("The response time from the server exceeded the limit");
+  expect(await message.textContent()).toContain(
+    "Activate fire regime: The response time from the server exceeded the limit",
+  );
   await message.getByRole("button", { name: "Close" }).click();
   expect(await message.count()).toBe(0);
   await page.context().close();

@@ -140,7 +140,11 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await page.keyboard.press("Space");
   await page.keyboard.press("Enter");
   await toast("The identifier has been successfully added");
-  await tabTo("[name=selected-department]");
+  await field("selected-department").first().waitFor();
+  await tabTo("[name=selected-card]");
+  // Past the two buttons of this card alone, and the one above the departments.
+  for (let presses = 0; presses < 4; presses++) await page.keyboard.press("Tab");
+  await page.locator("[name=selected-department]:focus").waitFor();
   await page.keyboard.press("Space");
   await tabTo(".j-save-info-worker");
   await page.keyboard.press("Enter");
@@ -208,6 +212,21 @@ describe("the editor", () => {
     expect(await card.isChecked()).toBe(true);
     expect(await page.getByRole("switch", { name: "Export" }).isChecked()).toBe(true);
     expect(await page.getByRole("switch", { checked: true }).count()).toBe(1);
+  });
+
+  test("takes no card that a colleague has handed out meanwhile", async () => {
+    await open();
+    await button("Add an employee").click();
+    await field("full-name").fill("Ludwig Late");
+    await field("position").fill("Clerk");
+    await page.getByLabel("026,11838").check();
+    const identifiers = { exist: [{ id: 5 }], new: [] };
+    await send(page, "POST", "/worker", newPerson("Emil Early", { identifiers }));
+    await button("Save").click();
+    await toast("026,11838: This card is currently busy with another user");
+    await page.getByLabel("026,11838").uncheck();
+    await button("Save").click();
+    await toast("The employee is successfully added");
   });
 
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {

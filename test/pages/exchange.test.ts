@@ -62,6 +62,9 @@ test("people of a file come in beside the others, once it's one of theirs", asyn
   const sheet = page.locator(".j-miravo .j-import-xlsx input");
   await sheet.setInputFiles({ name: "people.csv", mimeType: "text/csv", buffer: csv });
   await toast("Incorrect extension of the file with imports");
+  const json = page.locator(".j-nuvel-workers .j-import-json input");
+  await json.setInputFiles({ name: "cut.json", mimeType: "application/json", buffer: Buffer.from("[{") });
+  await toast("The file is no complete JSON.");
 });
 
 test("looks right", () => pages.shoot("exchange", PAGE, { login: root }));

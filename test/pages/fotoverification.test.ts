@@ -198,7 +198,7 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   port = null;
   await first.route.close();
   await line(page).getByText("No connection to the server since").waitFor();
-  expect(await page.locator(".toast-message").allInnerTexts()).toEqual(["#Connection closed"]);
+  expect(await page.locator(".toast-message").allInnerTexts()).toEqual(["The connection was closed"]);
   const attempts: number[] = [];
   page.on("request", (request) => {
     if (request.url().includes("/connection")) attempts.push(1);
@@ -214,25 +214,6 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   await soon(() => rows(page).count()).toBe(4);
   expect(sockets[1]?.sent).toMatchObject([{ cmd: "start", data: { direction: "inside" } }]);
   expect(await line(page).count()).toBe(0);
-  await page.context().close();
-});
-
-test("a server without its database is told from a quiet door", async () => {
-  let isAway = false;
-  const page = await pages.open(PATH, {
-    login: root,
-    replies: { [EVENTS]: () => (isAway ? { code: 500, messageCode: "FV_GET_ERROR" } : listed(2)) },
-  });
-  await page.clock.install();
-  await replaceSocket(page);
-  await soon(() => rows(page).count()).toBe(2);
-  isAway = true;
-  await page.clock.runFor(10_000);
-  await line(page).getByText("No connection to the server since").waitFor();
-  isAway = false;
-  await page.clock.runFor(20_000);
-  await line(page).waitFor({ state: "detached" });
-  expect(await page.locator(".toast-message").count()).toBe(0);
   await page.context().close();
 });
 

@@ -171,6 +171,23 @@ test("who turns the page after a change of the filter sees the first of its peop
   await page.getByText("Records from 1 to 1 of 1").waitFor();
 });
 
+test("the last day of a period is meant whole, and a refused date gives way to the next click", async () => {
+  await open();
+  const upTo = page.locator('[name="to-date"]');
+  await upTo.fill("01/01/2999");
+  await button("Report").click();
+  await page.getByText("This date is too early or too late here").waitFor();
+  await button("Last month").click();
+  expect(await upTo.inputValue()).toMatch(/ 23:59$/);
+  await upTo.click();
+  await page.locator(".flatpickr-calendar.open").getByText("15", { exact: true }).click();
+  expect(await upTo.inputValue()).toMatch(/^15.* 23:59$/);
+  await upTo.fill((await upTo.inputValue()).slice(0, "15/11/2026".length));
+  const [request] = await Promise.all([page.waitForRequest("**/reports/timesheet/**"), upTo.press("Enter")]);
+  const { pathname } = new URL(request.url());
+  expect(Number(pathname.split("/").at(-1))).toBe(firstDay + 15 * 86_400_000 - 1);
+});
+
 test("a filter that no cookie can hold opens no window", async () => {
   const data = Array.from({ length: 700 }, (_, place) => ({ id: place + 1000, fullName: `Person ${place}` }));
   await open({ replies: { "GET /employees/allNotRemoved/short/department/0": { code: 200, data } } });
@@ -230,6 +247,15 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
   expect([await tariff.inputValue(), await zoneRates.isDisabled()]).toEqual(["0", true]);
   await answer(lunch, "Yes").check();
   expect(await answer(zones, "Yes").isDisabled()).toBe(true);
+});
+
+test("a table says how many people have no row in it", async () => {
+  await open();
+  const { data } = timesheetOf(2);
+  const json = { code: 200, data: { ...data, employees: data.employees.slice(3) } };
+  await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json }));
+  await button("Report").click();
+  await page.getByText("People missing on this page, and in the workbook: 3.").waitFor();
 });
 
 test("the dialog of an employee has a column for each zone, and marks the removed ones", async () => {

@@ -73,6 +73,7 @@ async function switchMode(button: HTMLElement): Promise<void> {
     method: "POST",
     data: { mode: mode === "NORMAL" ? "FIRE" : "NORMAL" },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
+    about: mode === "NORMAL" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
     isUrgent: true,
     button,
     message: null,

@@ -1,5 +1,5 @@
 import { noteAnswer, noteSilence } from "./connection.ts";
-import { DEFAULT_MESSAGE, ShowMessage } from "./messages.ts";
+import { DEFAULT_MESSAGE, ShowMessage, showToast, UNTIL_CLOSED } from "./messages.ts";
 import { continueSession, endSession } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
@@ -86,6 +86,9 @@ export async function uploadFiles(
   data.append("file_upload", "1");
   const { ok, reply } = await QueryAjax({ url, method: "POST", data, timeout, isUrgent });
   if (ok) ShowMessage("success", reply.messageCode, "ok", { isUrgent });
+  // The text of this code blames the system. Mostly it's the file, and the server says what is wrong with it.
+  else if (reply?.messageCode === "UNEXPTED_ERROR" && reply.message)
+    showToast("error", reply.message, UNTIL_CLOSED);
   return ok;
 }
 

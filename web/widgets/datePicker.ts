@@ -2,7 +2,7 @@ import "flatpickr/dist/flatpickr.css";
 import "./datePicker.css";
 import flatpickr from "flatpickr";
 import { Russian } from "flatpickr/dist/l10n/ru.js";
-import { Refusal } from "../runtime/forms.ts";
+import { clearMarks, Refusal } from "../runtime/forms.ts";
 import { LANG_FILE, LANG_SYSTEM } from "../runtime/language.ts";
 import { timeOfDay, timeOfDayText } from "../runtime/time.ts";
 import { readDate, readTime } from "./typedDates.ts";
@@ -17,9 +17,12 @@ interface DateSettings {
   isDay?: boolean;
   /** Opened empty, the field takes the present time. */
   startsNow?: boolean;
+  /** The end of a period: a day without a time is meant whole, and 23:59 is the end of the day. */
+  isEnd?: boolean;
 }
 
 const NOON = 12;
+const LAST_MINUTE = [23, 59] as const;
 
 /** What all fields have in common. They raise `change` when the user changes them, not when the code does. */
 const common: flatpickr.Options.Options = {
@@ -55,6 +58,18 @@ function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options
   return picker;
 }
 
+/** The library would give a day that is picked the hours of the one before. They can be changed after it. */
+function endWithDay({ calendarContainer, hourElement, minuteElement }: Instance): void {
+  const pick = (event: Event) => {
+    const isPicked = event.type === "click" || (event as KeyboardEvent).key === "Enter";
+    if (!isPicked || !(event.target as Element).closest(".flatpickr-day:not(.flatpickr-disabled)")) return;
+    const [hours, minutes] = LAST_MINUTE;
+    if (hourElement) hourElement.value = String(hours);
+    if (minuteElement) minuteElement.value = String(minutes);
+  };
+  for (const type of ["click", "keydown"]) calendarContainer.addEventListener(type, pick, true);
+}
+
 /** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
 export class DateTimePicker {
   readonly #picker: Instance;
@@ -66,16 +81,17 @@ export class DateTimePicker {
     private readonly field: HTMLInputElement,
     private readonly settings: DateSettings = {},
   ) {
-    const { earliest, latest, isDay = false, startsNow = false } = settings;
+    const { earliest, latest, isDay = false, startsNow = false, isEnd = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
     // The library empties the field when it finds no date in it.
     const keepTyped: flatpickr.Options.Hook = ([chosen]) => {
       if (!chosen) field.value = this.#typed;
     };
-    // It also raises events of its own, after it has emptied the field.
-    field.addEventListener("input", ({ isTrusted }) => {
-      if (isTrusted) this.#typed = field.value;
+    // It also raises events of its own: after it has emptied the field, and when the user leaves it without a correction.
+    field.addEventListener("input", (event) => {
+      if (event.isTrusted) this.#typed = field.value;
+      else if (!this.#picker.isOpen) event.stopPropagation();
     });
     this.#picker = startPicker(field, {
       ...common,
@@ -83,7 +99,11 @@ export class DateTimePicker {
       dateFormat: (isRussian ? "d.m.Y" : "d/m/Y") + (isDay ? "" : " H:i"),
       locale: isRussian ? Russian : { firstDayOfWeek: 1 },
       appendTo: field.closest("dialog") ?? undefined,
-      parseDate: (text) => readDate(text) ?? new Date(Number.NaN),
+      parseDate: (text) => {
+        const date = readDate(text) ?? new Date(Number.NaN);
+        if (isEnd && !text.includes(":")) date.setHours(...LAST_MINUTE);
+        return date;
+      },
       errorHandler: () => {},
       // The bounds are for the user. What the code sets is never out of them.
       onOpen: [
@@ -99,20 +119,24 @@ export class DateTimePicker {
       onValueUpdate: keepTyped,
       onClose: [hide, () => accept(), keepTyped],
     });
+    if (isEnd) endWithDay(this.#picker);
   }
 
   /** An instant. */
   get time(): number | undefined {
     const { value } = this.field;
     if (this.#set?.text === value) return this.#set.time;
-    const { earliest, latest, isDay } = this.settings;
+    const { earliest, latest, isDay, isEnd } = this.settings;
     const chosen = this.#picker.selectedDates[0]?.getTime() ?? Number.NaN;
     const isAccepted = chosen >= (earliest?.() ?? chosen) && chosen <= (latest?.() ?? chosen);
     if (!isAccepted) return undefined;
-    return isDay ? new Date(chosen).setHours(NOON) : chosen;
+    if (isDay) return new Date(chosen).setHours(NOON);
+    const isLastMinute = chosen === new Date(chosen).setHours(...LAST_MINUTE, 0, 0);
+    return isEnd && isLastMinute ? new Date(chosen).setHours(...LAST_MINUTE, 59, 999) : chosen;
   }
 
   set time(time: number | undefined) {
+    clearMarks(this.field);
     this.#typed = "";
     this.#picker.setDate(time === undefined ? [] : new Date(time), false);
     this.#set = { time, text: this.field.value };

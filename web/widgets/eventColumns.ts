@@ -16,8 +16,8 @@ const DESCRIPTION = 500;
 export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJournalRow>[] {
   const { table } = LANG_FILE.controllerEventsPage;
   const columns: Column<AccessJournalRow>[] = [
-    { name: "time", title: table.time, width: 6.25, cell: (row) => time(row, hasIdHint) },
-    { name: "controller", title: table.controller, width: 6.5, cell: controller },
+    { name: "time", title: table.time, width: 6.5, cell: (row) => time(row, hasIdHint) },
+    { name: "controller", title: table.controller, width: 6.25, cell: controller },
     {
       name: "typeEvent",
       data: "direction",
@@ -47,13 +47,13 @@ export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJou
       name: "identifier",
       data: "number",
       title: table.identifire,
-      width: 5.25,
+      width: 5.5,
       cell: ({ number }) => drowIdentifierCart(number, "number"),
     },
     {
       name: "department",
       title: table.department,
-      width: 6.75,
+      width: 6.5,
       cell: ({ department = "" }) => text(trunc(department, LONG)),
     },
     { name: "employeeFullName", title: table.employee, width: 6.5, cell: employee },

@@ -64,6 +64,11 @@ export function PeriodFilterEndTimeDate(date = new Date()): Date {
   return end;
 }
 
+/** The latest end of a period that people may choose. */
+export function endOfTomorrow(): number {
+  return PeriodFilterEndTimeDate(dayOf(new Date(), 1)).getTime();
+}
+
 export function PeriodFilterWeekStartDate(date: Date): Date {
   const daysSinceMonday = (date.getDay() + 6) % 7;
   return dayOf(date, -daysSinceMonday);

@@ -1,5 +1,6 @@
 import "./picture.css";
-import { ShowMessage } from "../runtime/messages.ts";
+import { LANG_FILE } from "../runtime/language.ts";
+import { showToast } from "../runtime/messages.ts";
 import { DEFAULT_AVATAR } from "./photos.ts";
 
 const LARGEST = 300;
@@ -39,15 +40,18 @@ export function initInputFileListeners(): void {
   });
 }
 
+/** A picture that this browser can't show, such as one in the form of a phone's own, nobody would ever see. */
 async function keep(box: Element, file: File): Promise<void> {
-  const reading = makeBlob(file).catch(() => undefined);
-  pictures.set(box, reading);
-  const picture = await reading;
-  const preview = await scaledDown(picture?.raw ?? "").catch(() => DEFAULT_AVATAR);
+  const before = pictures.get(box);
+  const reading = makeBlob(file);
+  const preview = reading.then(({ raw }) => scaledDown(raw)).catch(() => undefined);
+  const picture = preview.then((shown) => (shown ? reading : before));
+  pictures.set(box, picture);
+  const shown = await preview;
   // By now the box may show somebody else.
-  if (pictures.get(box) !== reading) return;
-  showAvatar(box, preview);
-  if (!picture) ShowMessage("error");
+  if (pictures.get(box) !== picture) return;
+  if (shown) showAvatar(box, shown);
+  else showToast("error", LANG_FILE.field.picture);
 }
 
 /** Once it has been read. */

@@ -44,7 +44,7 @@ export function openRemoval({ title, url, id, type, name, refresh }: Device): vo
       runCommand({ url, method: "DELETE", timeout: TIMEOUT_MS, button, opening: openingOf(dialog), refresh }),
   });
   const word = type || DEFAULT_WORD;
-  find(".j-type-name", dialog).textContent = `${type ?? ""} ${trunc(name ?? "")}`;
+  find(".j-type-name", dialog).textContent = `${type ?? ""} ${trunc(name ?? "")}`.trim() || `#${id}`;
   find(".j-type", dialog).textContent = word;
   askForWord(find(".j-input-type", dialog), find(".j-btn-del", dialog), word);
   dialog.showModal();

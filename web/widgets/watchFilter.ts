@@ -21,6 +21,7 @@ import {
   PeriodFilterZeroTimeDate,
   usePeriodFilter,
 } from "./periodFilter.ts";
+import { endOfTomorrow } from "./periods.ts";
 import { Picker, SelectizeDefaultVal } from "./picker.ts";
 import { type CardParts, watchFilterCard } from "./watchFilterCard.ts";
 
@@ -66,7 +67,8 @@ export class WatchFilter {
     this.#from = new DateTimePicker(this.#field("from-date"), { latest: Date.now });
     this.#to = new DateTimePicker(this.#field("to-date"), {
       earliest: () => this.#from.time,
-      latest: () => Date.now() + MILLISECONDS_IN_DAY,
+      latest: endOfTomorrow,
+      isEnd: true,
     });
     this.#dates = new Form(card, { "from-date": this.#from.read, "to-date": this.#to.read });
     this.#interval = interval;

@@ -241,10 +241,26 @@ onBothEngines((database) => {
       await syncEventsThread(controller, bus);
       expect(alarms).toMatchObject([{ serial: "4682", reasonName: "On by sensor Fire" }]);
       expect([controller.fireState, await journal()]).toEqual([1, []]);
+      const { accessGate } = controller.services;
+      const start = Date.now();
+      vi.spyOn(Date, "now").mockReturnValue(start + 6000);
+      expect(accessGate.isLate).toBe(true);
+      vi.spyOn(Date, "now").mockReturnValue(start);
       resume();
       await read();
+      expect(accessGate.isLate).toBe(false);
       expect((await journal()).map(([type]) => type)).toEqual([6, 21]);
       expect([alarms, pushed]).toMatchObject([{ length: 1 }, { length: 1 }]);
+    });
+
+    test("leaves nothing late behind when its controller goes while the database is full", async () => {
+      vi.spyOn(models.connection, "transaction").mockRejectedValue(new Error("disk I/O error"));
+      record("0C 0000 at 10");
+      await syncEventsThread(controller, bus);
+      const { unstored } = controller.services.accessGate;
+      expect(unstored.size).toBe(1);
+      controller.stop();
+      expect(unstored.size).toBe(0);
     });
 
     test.each([

@@ -86,20 +86,24 @@ export class JournalStore {
   stop(): void {
     this.isStopped = true;
     clearTimeout(this.timer);
+    this.controller.services.accessGate.unstored.delete(this);
   }
 
   private async storeAll(): Promise<void> {
-    const { serial } = this.controller.props;
+    const { props, services } = this.controller;
+    const { unstored } = services.accessGate;
     let hasFailed = false;
     for (let [part] = this.waiting; part && !this.isStopped; [part] = this.waiting) {
+      if (!hasFailed) unstored.set(this, Date.now());
       const stored = await attempt(() => this.store(part));
       if (isOk(stored)) this.waiting.shift();
       else {
-        if (!hasFailed) log.fault(SUB_MODULE, ` S/N: [${serial}] ${stored}`);
+        if (!hasFailed) log.fault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
         await this.pause();
       }
       hasFailed = !isOk(stored);
     }
+    unstored.delete(this);
   }
 
   private pause(): Promise<void> {

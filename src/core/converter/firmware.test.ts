@@ -102,6 +102,8 @@ test("a controller gets new firmware, while the converter's line stays open", as
   expect(controller.info.firmwareVersion).toBe("3.8");
   expect(site.complaints).toEqual([]);
 
+  const other = await loadController(4682, site.rom(FILE_SIZE));
+  expect(other).toMatchObject({ status: "ERROR", message: expect.stringContaining("[K480IPV2]") });
   const refused = loadController(4682);
   await waitUntil(() => expect(firmwareGlobal.result?.percent).toBeGreaterThan(0));
   site.fault("refused");

@@ -71,8 +71,9 @@ export function setControllersOffline({ controllersManager }: ConvertorClass): v
     controller.setOfflineState(true);
 }
 
-function stateText({ props }: ConvertorClass, state: ConverterStatus): string {
-  return ` S/N: [${props.serial}]  STATE: [${state}]`;
+/** One that has never answered is known by its address alone. */
+function stateText({ line, props }: ConvertorClass, state: ConverterStatus): string {
+  return ` S/N: [${props.serial || line.address}]  STATE: [${state}]`;
 }
 
 function failureText({ error, props }: VantelClient): string {

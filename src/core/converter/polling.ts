@@ -191,14 +191,29 @@ export class Polling {
     if (converter.scheduler.pace !== "patient") return;
     const end = Date.now();
     this.longestVisit = Math.max(end - begin, LONGEST_VISIT);
-    for (const controller of controllersToWrite(converter, this.lastWritten)) {
+    const isOver = () => timeDiff(Date.now(), end, this.longestVisit);
+    // Once a door has all its cards the next one can begin. It needs a moment to list them.
+    for (let pauses = 0; pauses < 2; ) {
+      const { sent } = this.connection;
+      if (!(await this.writeWaiting(isOver)) || isOver()) break;
+      pauses = this.connection.sent === sent ? pauses + 1 : 0;
+      if (pauses > 0) await this.tick();
+    }
+    this.longestVisit = LONGEST_VISIT;
+  }
+
+  /** Answers whether there may be more. */
+  private async writeWaiting(isOver: () => boolean): Promise<boolean> {
+    const { converter } = this;
+    const waiting = controllersToWrite(converter, this.lastWritten);
+    for (const controller of waiting) {
       // The one that gets all its cards comes last, and has its visit in any case.
-      if (timeDiff(Date.now(), end, this.longestVisit) && !controller.fullWrite) continue;
-      if (!(await this.nextTurn())) break;
+      if (isOver() && !controller.fullWrite) continue;
+      if (!(await this.nextTurn())) return false;
       this.lastWritten = controller;
       await write(converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
     }
-    this.longestVisit = LONGEST_VISIT;
+    return waiting.length > 0 && converter.scheduler.pace === "patient";
   }
 
   /** Visits the controllers one by one. */

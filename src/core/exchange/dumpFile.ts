@@ -1,5 +1,6 @@
 import { isUtf8 } from "node:buffer";
 import { createReadStream } from "node:fs";
+import { tableImport } from "./tables.ts";
 
 /** Bytes that are read, and become rows, at once: that holds the event loop for a few milliseconds. */
 const PORTION = 64 * 1024;
@@ -22,7 +23,7 @@ export class DumpFile {
     private readonly lists: ReadonlyMap<string, FoundList>,
   ) {}
 
-  /** Reads the file once to see that it is whole. JSON of another kind than a record is no dump. */
+  /** Reads the file once to see that it is whole. JSON of another kind, or of another program, is no dump. */
   static async open(path: string): Promise<DumpFile | undefined> {
     const { frame, lists } = await survey(path);
     const hasMark = frame.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK);
@@ -32,7 +33,9 @@ export class DumpFile {
       const list = Array.isArray(value) && lists[value[0]];
       return list ? [[name, list]] : [];
     });
-    return new DumpFile(path, new Map(named));
+    const found = new Map(named);
+    const isEmpty = Object.keys(content).length === 0;
+    return isEmpty || tableImport.some((name) => found.has(name)) ? new DumpFile(path, found) : undefined;
   }
 
   has(name: string): boolean {

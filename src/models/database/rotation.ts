@@ -13,7 +13,10 @@ export function rowsKept(name: SettingName, otherwise: number): number {
   return value === undefined ? otherwise : Number.parseInt(String(value), 10);
 }
 
-/** Deletes the oldest rows of an event journal, which keeps as many as the runtime setting says. */
+/**
+ * Deletes the oldest rows of an event journal, which keeps as many as the runtime setting says. Two at a time would each
+ * delete what is too much.
+ */
 export function rotateEvents<C extends Columns>(
   table: Table<C>,
   limitedBy: SettingName,

@@ -60,7 +60,8 @@ test("a department is made, edited and deleted", async () => {
   const gone = await api.send("GET", path);
   expect(gone).toMatchObject({ status: 404, messageCode: "DEPARTMENT_GET_ERROR_NOT_FOUND", data: [] });
   expect(gone.message.endsWith(` Department id:  ${id}`)).toBe(true);
-  expect(api.journal).toHaveLength(9);
+  expect(await api.send("PUT", path, form)).toMatchObject({ messageCode: "DEPARTMENT_GET_ERROR_NOT_FOUND" });
+  expect(api.journal).toHaveLength(10);
 });
 
 test("no department drops out of the tree, below itself or below one that is gone", async () => {

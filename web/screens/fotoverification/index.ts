@@ -1,6 +1,6 @@
 import "./index.css";
 import { startFilter } from "./filterDialog.ts";
-import { DrawEvent, GetOldEvents, startOver, watchRecords } from "./passages.ts";
+import { DrawEvent, GetOldEvents, startOver } from "./passages.ts";
 import { WSCLientClass } from "./socket.ts";
 
 const client = new WSCLientClass();
@@ -13,5 +13,4 @@ document.addEventListener("lang-ready", async () => {
   });
   await GetOldEvents();
   void client.start();
-  watchRecords();
 });

@@ -1,18 +1,16 @@
 import type { Snapshot } from "../../../src/routes/fotoVerificationController.ts";
 import { boxLoader } from "../../runtime/busy.ts";
-import { markBack, markLost, pause } from "../../runtime/connection.ts";
+import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
-import { Poll } from "../../runtime/polls.ts";
-import { QueryAjax, type RequestParameters } from "../../runtime/requests.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
 import { checkingPhoto } from "../../widgets/photos.ts";
 import { filter } from "./filter.ts";
 import { drawCard, drawList } from "./look.ts";
 
 const MOST_LISTED = 10;
 const AGAIN_MS = 10_000;
-const RECORDS = "records";
 
 /** Who passed, with a picture element of its own: a photo that comes late must not stand beside the next name. */
 export interface Passage {
@@ -56,7 +54,12 @@ export async function GetOldEvents(isPoll = false): Promise<void> {
   const box = find(".j-old-passages");
   boxLoader(box, "start");
   DrawOldEvents(earlier, sLoadingRecords);
-  const { ok, reply } = await QueryAjax<Snapshot[]>({ ...records(), isPoll });
+  const { ok, reply } = await QueryAjax<Snapshot[]>({
+    url: "fotoverification/event",
+    method: "POST",
+    data: filter,
+    isPoll,
+  });
   if (!isWanted()) return;
   boxLoader(box, "stop");
   if (ok) DrawOldEvents((reply.data ?? []).filter((snapshot) => !isShown(snapshot)).map(withPhoto));
@@ -64,26 +67,6 @@ export async function GetOldEvents(isPoll = false): Promise<void> {
     DrawOldEvents(earlier, sLoadFailed);
     void pause(AGAIN_MS).then(() => (isWanted() ? GetOldEvents(true) : undefined));
   }
-}
-
-/** Without its database the server tells of nobody, and the socket stays open: that would look like a quiet door. */
-export function watchRecords(): void {
-  let isLost = false;
-  const ask = async () => {
-    const { ok } = await QueryAjax({ ...records(), isPoll: true });
-    if (!ok) markLost(RECORDS);
-    else if (isLost) {
-      markBack(RECORDS);
-      startOver();
-    }
-    isLost = !ok;
-    return ok;
-  };
-  void new Poll(ask, () => AGAIN_MS).start();
-}
-
-function records(): RequestParameters {
-  return { url: "fotoverification/event", method: "POST", data: filter };
 }
 
 /** Who passes while the list is being loaded comes over both ways. */

@@ -11,7 +11,7 @@ const CONNECTING_MS = 10_000;
 const SIGN_OF_LIFE_MS = 30_000;
 
 /** What there is to tell of a lost connection: the code of a message. */
-type Loss = [type: "success" | "error", code: string];
+type Loss = [type: "success" | "error", code: string | number];
 
 /** The connection over which the server tells who passes. Whatever happens to it, it's opened again. */
 export class WSCLientClass {
@@ -33,7 +33,7 @@ export class WSCLientClass {
         return;
       }
       const { port = null, reconnectTimeMs = 0 } = reply?.data ?? {};
-      const refusal: Loss = ["error", (!ok && reply?.message) || "Invalid connsection props"];
+      const refusal: Loss = ["error", (!ok && reply?.messageCode) || "Invalid connsection props"];
       const loss = port ? await this.#listen(port) : refusal;
       if (!loss) continue;
       this.#tell(loss);
@@ -82,10 +82,8 @@ export class WSCLientClass {
         startOver();
       };
       socket.onmessage = ({ data }) => this.messageHandler(data);
-      socket.onclose = ({ wasClean, reason, code }) =>
-        resolve(
-          wasClean ? ["success", "Connection closed"] : ["error", `Disconnection${reason} Code: ${code}`],
-        );
+      socket.onclose = ({ wasClean }) =>
+        resolve(wasClean ? ["success", "Connection closed"] : ["error", "Disconnection"]);
     });
     clearTimeout(connecting);
     socket.onopen = socket.onmessage = socket.onclose = null;

@@ -17,13 +17,13 @@ export function identifierColumns(): Column<ListedCard>[] {
     {
       name: "active",
       title: states,
-      width: 5,
+      width: 6.5,
       cell: ({ active }) =>
         Number(active) < REMOVED
           ? activeSwitch(identifierModal.enabled, active ? "ACTIVE" : "DISABLED")
           : (textUnder(LANG_FILE.stateParam, active) ?? identifiersManagement.noParameter),
     },
-    { name: "isGuest", title: isGuest, width: 5, cell: (card) => (card.isGuest ? yes : no) },
+    { name: "isGuest", title: isGuest, width: 6, cell: (card) => (card.isGuest ? yes : no) },
     validFrom,
     validTo,
     {

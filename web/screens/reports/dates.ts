@@ -1,7 +1,6 @@
 import { find } from "../../runtime/dom.ts";
-import { MILLISECONDS_IN_DAY } from "../../runtime/time.ts";
 import { DateTimePicker } from "../../widgets/datePicker.ts";
-import type { Period } from "../../widgets/periods.ts";
+import { endOfTomorrow, type Period } from "../../widgets/periods.ts";
 import { todayDateTime, wholeDays } from "./templates.ts";
 
 export let from: DateTimePicker;
@@ -13,7 +12,8 @@ export function InitDatetimepickerReports(): void {
   from = new DateTimePicker(field("from-date"), { latest: Date.now });
   to = new DateTimePicker(field("to-date"), {
     earliest: () => from.time,
-    latest: () => Date.now() + MILLISECONDS_IN_DAY,
+    latest: endOfTomorrow,
+    isEnd: true,
   });
 }
 

@@ -1,5 +1,6 @@
 import { html } from "lit-html";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { withNumbers } from "../../runtime/text.ts";
 
 /* What stands in the place of a table that isn't there. */
 
@@ -13,4 +14,10 @@ export function loading() {
 export function empty() {
   const { noDataAvailableForThisPeriod } = LANG_FILE.reports.page;
   return html`<h3 class="report-notice j-report-empty">${noDataAvailableForThisPeriod}</h3>`;
+}
+
+/** Above a table that lacks the rows of some people: nobody would miss them among hundreds. */
+export function missing(people: number) {
+  const text = withNumbers(LANG_FILE.reports.page.leftOut, { TOTAL: people });
+  return html`<p class="notice report-missing" role="status">${text}</p>`;
 }

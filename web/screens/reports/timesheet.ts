@@ -9,7 +9,7 @@ import { iconButton } from "../../widgets/cells.ts";
 import type { WantedPage } from "../../widgets/pagination.ts";
 import { chosen } from "./filter.ts";
 import type { Kind, Row } from "./kinds.ts";
-import { empty, loading } from "./notices.ts";
+import { empty, loading, missing } from "./notices.ts";
 import { periodPath, type ReportParameters, timesheetChoices } from "./parameters.ts";
 import { rateText } from "./rates.ts";
 import { getTimesheetFilterParameter } from "./ticks.ts";
@@ -20,6 +20,8 @@ const TIMEOUT_MS = 120_000;
 export interface Timesheet {
   report: TimesheetReport;
   parameters: ReportParameters;
+  /** How many people of the page have no row, because their work couldn't be worked out. */
+  leftOut: number;
 }
 
 /** Null when there are no figures, nothing before the first ones. */
@@ -38,9 +40,11 @@ export async function getReportsTimesheet(
     timeout: TIMEOUT_MS,
   });
   const report = ok ? reply.data : undefined;
+  const { recordsTotal = 0, employees = [] } = report ?? {};
+  const leftOut = Math.min(recordsTotal - start, length) - employees.length;
   return () => {
-    drawEmployeesReports(report ? { report, parameters } : null);
-    return report?.recordsTotal ?? 0;
+    drawEmployeesReports(report ? { report, parameters, leftOut } : null);
+    return recordsTotal;
   };
 }
 
@@ -58,7 +62,7 @@ export function showOrHideDateInTableReport(): void {
   else render(table(timesheet, getTimesheetFilterParameter().active), box);
 }
 
-function table({ report, parameters }: Timesheet, active: readonly Kind[]) {
+function table({ report, parameters, leftOut }: Timesheet, active: readonly Kind[]) {
   const { nameEmployee, Department, reportType, zoneReport, average, inTotal } =
     LANG_FILE.reports.page.timesheet;
   const days = report.calendar.toReversed();
@@ -104,6 +108,7 @@ function table({ report, parameters }: Timesheet, active: readonly Kind[]) {
   };
 
   return html`
+    ${leftOut > 0 ? missing(leftOut) : nothing}
     <div class="report-rows" style="--days: ${days.length}">
       <table class="report-table j-report-table">
         <colgroup>

@@ -13,6 +13,7 @@ import { HEADER_BYTE } from "../../vantelProtocol.ts";
 import { isWebInterfaceDeviceType } from "../../vantelTypes.ts";
 import { refusal } from "../firmware.ts";
 import { getControllerInfoOrign } from "../information.ts";
+import { refuseConverterFile } from "./converterFile.ts";
 import { FirmwareUpdate } from "./update.ts";
 
 /* In milliseconds. */
@@ -69,6 +70,7 @@ function checkController(controller: Controller | undefined, file: Buffer, fileN
   const type = unwrap(checkControllerFirmwareSupported(controller.getTypeCode()));
   const dataArea = unwrap(dataAreaOf(file));
   unwrap(checkControllerRomForDevice(file, type, serial));
+  refuseConverterFile(file);
   if (fileName.length > LONGEST_FIRMWARE_DATA)
     throw refusal(`Имя файла прошивки длиннее ${LONGEST_FIRMWARE_DATA} символов`);
   return { controller, serial, dataArea };

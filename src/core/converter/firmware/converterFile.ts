@@ -29,6 +29,14 @@ export function checkConverterFile(file: Buffer, type: string | null = null): vo
   );
 }
 
+/** A controller would take such a file, too: it has no descriptor that tells what it is for. */
+export function refuseConverterFile(file: Buffer): void {
+  const signature = firmwareServiceZoneSignature(file) ?? "";
+  const converters = Object.values(FIRMWARE_DEVICE_SIGNATURES);
+  if (converters.some((one) => signature.toUpperCase().startsWith(one)))
+    throw refusal(`Файл прошивки для другого прибора [${signature}], требуется файл контроллера`);
+}
+
 /** The device that the file is for. */
 export function firmwareServiceZoneSignature(file: Buffer): string | undefined {
   const [label = ""] = serviceZone(file)?.toString("latin1").split("\0") ?? [];

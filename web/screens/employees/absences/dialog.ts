@@ -35,7 +35,7 @@ export class AbsenceDialog {
     });
     this.#dialog = dialog;
     this.#from = new DateTimePicker(find("[name=valid-from]", dialog), { startsNow: true });
-    this.#to = new DateTimePicker(find("[name=valid-to]", dialog));
+    this.#to = new DateTimePicker(find("[name=valid-to]", dialog), { isEnd: true });
     this.#form = new Form(dialog, {
       cause: filled,
       "valid-from": this.#from.read,

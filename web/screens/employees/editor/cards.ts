@@ -6,11 +6,13 @@ import { whileBusy } from "../../../runtime/busy.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
+import { getIdentifierNumberAllFormat } from "../../../widgets/cardNumbers.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
 
 /** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
@@ -26,12 +28,13 @@ export class AvailableCards {
   #isOpen = () => false;
   /** Those that the employee had at the opening, behind those that were added since. */
   #own: readonly StoredCard[] = [];
-  #free: readonly StoredCard[] = [];
+  /** None before they have come. */
+  #free?: readonly StoredCard[];
   #ticked = new Set<number>();
 
   constructor(box: HTMLElement) {
     this.#list = find(".j-entries", box);
-    startArrowKeys(this.#list, "[name=selected-card]");
+    startArrowKeys(this.#list, "[name=selected-card]", ".free-card");
     this.#list.addEventListener("change", ({ target }) => {
       const { checked, value } = target as HTMLInputElement;
       if (checked) this.#ticked.add(Number(value));
@@ -53,10 +56,27 @@ export class AvailableCards {
     return this.#cards.map(({ id }) => id).filter((id) => this.#ticked.has(id));
   }
 
+  /**
+   * Whether nobody else has got one of the ticked cards since they were listed. A colleague may enter people, too, and
+   * saving would take the card away again.
+   */
+  async areAvailable(employeeId?: number): Promise<boolean> {
+    for (const id of this.ticked) {
+      const { ok, reply } = await QueryAjax<StoredCard>({ url: `identifier/${id}`, method: "GET" });
+      if (!ok || !reply.data) return false;
+      const { number, employeeId: holder } = reply.data;
+      if (!holder || holder === employeeId) continue;
+      const about = getIdentifierNumberAllFormat(number).EM_MARINE;
+      ShowMessage("error", "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR", "error", { about });
+      return false;
+    }
+    return true;
+  }
+
   open(isOpen: () => boolean, own: readonly StoredCard[] = []): void {
     this.#isOpen = isOpen;
     this.#own = own;
-    this.#free = [];
+    this.#free = undefined;
     this.#ticked = new Set(own.map(({ id }) => id));
     this.#draw();
     void this.#load();
@@ -64,7 +84,7 @@ export class AvailableCards {
 
   get #cards(): StoredCard[] {
     const own = new Set(this.#own.map(({ id }) => id));
-    return [...this.#own, ...this.#free.filter(({ id }) => !own.has(id))];
+    return [...this.#own, ...(this.#free ?? []).filter(({ id }) => !own.has(id))];
   }
 
   /** Those that were ticked stay ticked. */
@@ -73,8 +93,8 @@ export class AvailableCards {
     const { ok, reply } = await whileBusy(this.#refreshButton, () =>
       QueryAjax<StoredCard[]>({ url: "identifiers/free", method: "GET" }),
     );
-    if (!ok || !isNews()) return;
-    this.#free = reply.data ?? [];
+    if (!isNews()) return;
+    this.#free = ok ? (reply.data ?? []) : (this.#free ?? []);
     this.#draw();
   }
 
@@ -99,7 +119,7 @@ export class AvailableCards {
 
   #change(change: (card: StoredCard) => StoredCard | never[]): void {
     this.#own = this.#own.flatMap(change);
-    this.#free = this.#free.flatMap(change);
+    this.#free = this.#free?.flatMap(change);
     this.#draw();
   }
 
@@ -113,10 +133,9 @@ export class AvailableCards {
       const group = cards.slice(place * GROUP, (place + 1) * GROUP);
       return html`<div class="free-cards" style="--cards: ${group.length}">${repeat(group, ({ id }) => id, row)}</div>`;
     });
-    render(
-      groups.length ? groups : html`<p class="choice-empty">${LANG_FILE.employee.noCards}</p>`,
-      this.#list,
-    );
+    const { employee, dataTablesLanguage } = LANG_FILE;
+    const empty = this.#free ? employee.noCards : dataTablesLanguage.sLoadingRecords;
+    render(groups.length ? groups : html`<p class="choice-empty">${empty}</p>`, this.#list);
   }
 }
 

@@ -12,7 +12,8 @@ import { childrenOf } from "../../../widgets/trees.ts";
 /** The departments of the site. An employee belongs to one of them, or to none. */
 export class DepartmentChoice {
   #chosen?: number;
-  #departments: DepartmentsByParent = {};
+  /** None before they have come. */
+  #departments?: DepartmentsByParent;
   readonly #list: HTMLElement;
   readonly #loads = new LatestAnswer();
 
@@ -44,11 +45,11 @@ export class DepartmentChoice {
   async load(): Promise<boolean> {
     const isNews = this.#loads.poll();
     const { ok, reply } = await QueryAjax<DepartmentsByParent>({ url: "departments", method: "GET" });
-    if (ok && isNews()) {
-      this.#departments = reply.data ?? {};
+    if (isNews()) {
+      this.#departments = ok ? (reply.data ?? {}) : (this.#departments ?? {});
       this.#draw();
       // It was deleted meanwhile.
-      if (!this.#list.querySelector(":checked")) this.#choose(undefined);
+      if (ok && !this.#list.querySelector(":checked")) this.#choose(undefined);
     }
     return ok;
   }
@@ -61,12 +62,13 @@ export class DepartmentChoice {
 
   #draw(): void {
     const tree = this.#listBelow(0);
-    const { noDepartments } = LANG_FILE.employee;
-    render(tree === nothing ? html`<p class="choice-empty">${noDepartments}</p>` : tree, this.#list);
+    const { employee, dataTablesLanguage } = LANG_FILE;
+    const empty = this.#departments ? employee.noDepartments : dataTablesLanguage.sLoadingRecords;
+    render(tree === nothing ? html`<p class="choice-empty">${empty}</p>` : tree, this.#list);
   }
 
   #listBelow(parentId: number): unknown {
-    const departments = childrenOf(this.#departments, parentId);
+    const departments = childrenOf(this.#departments ?? {}, parentId);
     if (!departments.length) return nothing;
     return html`
       <ul class="department-choice">

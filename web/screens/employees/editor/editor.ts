@@ -92,7 +92,10 @@ export class EmployeeEditor {
       identifiers: { exist: this.#cards.ticked.map((id) => ({ state: "exist", id })), new: [] },
       ...info,
     };
-    const avatar = await whileBusy(button, () => pictureOf(this.#photo));
+    const [avatar, areCardsAvailable] = await whileBusy(button, () =>
+      Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
+    );
+    if (!areCardsAvailable) return;
     void runCommand({
       url: id ? `worker/${id}` : "worker",
       method: id ? "PUT" : "POST",
@@ -100,6 +103,9 @@ export class EmployeeEditor {
       timeout: avatar && PHOTO_TIMEOUT_MS,
       button,
       opening,
+      refused: (code) => {
+        if (code === "EMPLOYEE_ADD_ERROR" && opening.isOpen()) this.#info.suspectNamesake();
+      },
       refresh: () => this.people.reload(),
     });
   }

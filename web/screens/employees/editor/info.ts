@@ -1,6 +1,7 @@
 import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
 import { find } from "../../../runtime/dom.ts";
 import { clearMarks, Form } from "../../../runtime/forms.ts";
+import { LANG_FILE } from "../../../runtime/language.ts";
 import { anyText, filled, optional, ticked } from "../../../runtime/readers.ts";
 import { SYSTEM_SETTINGS } from "../../../runtime/settings.ts";
 import { DateTimePicker } from "../../../widgets/datePicker.ts";
@@ -67,6 +68,11 @@ export class PersonalInfo {
         personalRate: typed["personal-rate"] ?? "",
       }
     );
+  }
+
+  /** The server has no message of its own for them. */
+  suspectNamesake(): void {
+    this.#form.refuse("full-name", LANG_FILE.employee.namesake);
   }
 
   #requirePosition(): void {

@@ -1,0 +1,17 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { writeDatedFile } from "./datedFile.ts";
+
+test("a file gets its own name only when it is complete", async ({ onTestFinished }) => {
+  const folder = mkdtempSync(join(tmpdir(), "tessaro-dated-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const finished = () => readdirSync(folder).filter((name) => name.endsWith(".json"));
+  const time = new Date(2026, 0, 2, 3, 4, 5, 6);
+  const write = () => writeDatedFile(folder, "", ".json", async () => expect(finished()).toEqual([]), time);
+  const names = ["2026-01-02-3-4-5-6.json", "2026-01-02-3-4-5-7.json"];
+  expect((await Promise.all([write(), write()])).sort()).toEqual(names);
+  const later = await writeDatedFile(folder, "", ".json", async () => {}, time);
+  expect(readdirSync(folder)).toEqual([...names, later]);
+});
