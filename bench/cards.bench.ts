@@ -50,7 +50,7 @@ export default async function measure(): Promise<Figure[]> {
   return [
     ...(await onBus(4, async (bus) => [await measureRight(bus, 10_000), ...(await measureFullWrite(bus))])),
     ...(await onBus(10, async (bus) => [await measureDepartment(bus)])),
-    ...(await onBus(104, async (bus) => [await measureRight(bus, 45_000)])),
+    ...(await onBus(104, async (bus) => [await measureRight(bus, 45_000), await measureDoors(bus)])),
   ];
 }
 
@@ -74,6 +74,16 @@ async function measureRight(bus: Bus, limit: number): Promise<Figure> {
   await until(() => bus.large.fullWrite === undefined);
   const name = `from a new right to one of ${doors.length} doors`;
   return { name, value: Math.max(...waits), limit, unit: "ms" };
+}
+
+/** They are written one after another. With a round of the bus between two of them a site takes the whole morning. */
+async function measureDoors(bus: Bus): Promise<Figure> {
+  const doors = bus.doors.slice(0, 10);
+  const begin = performance.now();
+  push(bus, FEW_CARDS, doors);
+  await until(() => doors.every(({ process }) => process.syncIdentifiers.status === "DONE"));
+  const value = performance.now() - begin;
+  return { name: "all cards of 10 among 104 doors", value, limit: 60_000, unit: "ms" };
 }
 
 async function measureFullWrite(bus: Bus): Promise<Figure[]> {
@@ -163,9 +173,10 @@ async function measureDepartment({ manager, models }: Bus): Promise<Figure> {
   return { name: "a rule for 1,000 people queued at 10 doors", value, limit: 10_000, unit: "ms" };
 }
 
-function push({ cards, large, manager }: Bus, count: number): void {
+function push({ cards, large, manager }: Bus, count: number, doors = [large]): void {
   const list = ok("OK", cards.slice(0, count));
-  manager.cards.invokePushIdentifiersToControllers([large.props], async () => list, {
+  const controllers = doors.map(({ props }) => props);
+  manager.cards.invokePushIdentifiersToControllers(controllers, async () => list, {
     mode: "AUTO",
     user: "core",
   });

@@ -197,6 +197,15 @@ onBothEngines((database) => {
     expect(await tasks(both.card)).toEqual({ 1: "never", 3: "ever" });
   });
 
+  test("what one department forbids, the others can't give", async () => {
+    await giveRules({ departmentId: 2 }, { 1: "never", 2: "ever" });
+    const both = await addPerson([1, 2]);
+    await write(both.card, 1);
+    await models.Parameter.eventUpdate({ employeeId: both.id });
+    await settled();
+    expect(await tasks(both.card)).toEqual({ 1: "never" });
+  });
+
   test("changes outlive the end of the server, and a failure of the database", async () => {
     const { card } = await addPerson({ 1: "ever" });
     await write(card, 1);

@@ -110,10 +110,14 @@ describe("the cards", () => {
       expect(await number.inputValue()).toBe(typed);
     }
     expect(added).toEqual([]);
+    // The last day counts whole.
+    await field("Valid to").fill("31/12/2999");
     await number.fill("026,11900");
     await page.keyboard.press("Enter");
     await toast("The identifier has been successfully added");
-    expect(added).toMatchObject([{ number: "1A2E7C", identifierTypeId: 1, validTo: null, employeeId: "0" }]);
+    expect(added).toMatchObject([
+      { number: "1A2E7C", identifierTypeId: 1, validTo: new Date(3000, 0, 1).getTime() - 1, employeeId: "0" },
+    ]);
     expect(await page.locator(":focus").textContent()).toContain("Add the card");
   });
 

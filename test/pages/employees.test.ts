@@ -140,6 +140,7 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await page.keyboard.press("Space");
   await page.keyboard.press("Enter");
   await toast("The identifier has been successfully added");
+  await field("selected-department").first().waitFor();
   await tabTo("[name=selected-card]");
   // Past the two buttons of this card alone, and the one above the departments.
   for (let presses = 0; presses < 4; presses++) await page.keyboard.press("Tab");

@@ -1,5 +1,5 @@
 import { readdirSync } from "node:fs";
-import { beforeAll, describe, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 
 let pages: Pages;
@@ -13,14 +13,23 @@ beforeAll(async () => {
 const nameless =
   /^\s*- (button|link|textbox|searchbox|combobox|listbox|checkbox|radio|switch|spinbutton)(:| \[|$)/;
 
-describe.each(readdirSync("web/screens"))("the page %s", (name) => {
-  test.each([1440, 1024, 390])("fits into %i pixels, and names its controls", async (width) => {
+test.each(readdirSync("web/screens"))(
+  "the page %s fits into any window, and names its controls",
+  async (name) => {
     const login = name === "login" ? undefined : root;
-    const page = await pages.open(`/${name}.html`, { login, width });
-    expect(await page.evaluate("document.documentElement.scrollWidth - innerWidth")).toBe(0);
-    const controls = (await page.locator("body").ariaSnapshot()).split("\n");
-    expect(controls.filter((control) => nameless.test(control))).toEqual([]);
+    const page = await pages.open(`/${name}.html`, { login });
+    for (const [width, height] of [
+      [1440, 900],
+      [1024, 768],
+      [390, 844],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
+      expect(overhang, `at ${width} pixels`).toBe(0);
+      const controls = (await page.locator("body").ariaSnapshot()).split("\n");
+      expect(controls.filter((control) => nameless.test(control))).toEqual([]);
+    }
     await page.context().close();
     expect(pages.faults.splice(0)).toEqual([]);
-  });
-});
+  },
+);

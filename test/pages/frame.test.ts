@@ -40,11 +40,13 @@ test("the pages of the frame look right", async () => {
     await page.route("**/*", (route) => route.abort("connectionrefused"));
     await page.locator(".lasting-line").waitFor();
   });
-  await pages.shoot("menu", "/index.html", { login: root }, async (page) => {
+  const openMenu = async (page: Page) => {
     const toggler = page.locator(".menu-toggler");
     if (await toggler.isVisible()) await toggler.click();
     await page.getByRole("button", { name: "Management", exact: true }).click();
-  });
+  };
+  await pages.shoot("menu", "/index.html", { login: root }, openMenu, [1440]);
+  await pages.shoot("menu", "/index.html", { login: root }, openMenu, [1024, 390]);
 }, 240_000);
 
 describe("signing in", () => {

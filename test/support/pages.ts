@@ -21,6 +21,9 @@ const SPINNER_GONE = `new Promise((resolve) => {
   look();
 })`;
 
+/** What follows a new size has been drawn. */
+const NEXT_FRAME = "new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))";
+
 interface Login {
   login: string;
   password: string;
@@ -109,7 +112,10 @@ export class Pages {
     return session;
   }
 
-  /** Pictures of a page at each width and in both themes. `prepare` brings it into the state that they show. */
+  /**
+   * Pictures of a page at each width and in both themes. `prepare` brings it into the state that they show. It is opened
+   * once, and then resized: that takes half the time.
+   */
   async shoot(
     name: string,
     path: string,
@@ -118,9 +124,11 @@ export class Pages {
     widths = usual,
   ): Promise<void> {
     mkdirSync(SCREENSHOTS, { recursive: true });
-    const shootAt = async (width: number) => {
-      const page = await this.open(path, { ...visit, width });
-      await prepare(page);
+    const page = await this.open(path, { ...visit, width: widths[0] });
+    await prepare(page);
+    for (const width of widths) {
+      await page.setViewportSize({ width, height: heights[width] ?? 800 });
+      await page.evaluate(NEXT_FRAME);
       for (const theme of themes) {
         const paint = `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`;
         await Promise.all(page.frames().map((frame) => frame.evaluate(paint)));
@@ -132,9 +140,8 @@ export class Pages {
       }
       const overhang = await page.evaluate("document.documentElement.scrollWidth - innerWidth");
       if (Number(overhang) > 0) this.faults.push(`${name} scrolls sideways at ${width}`);
-      await page.context().close();
-    };
-    await Promise.all(widths.map(shootAt));
+    }
+    await page.context().close();
   }
 }
 

@@ -35,7 +35,9 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
     }
     if (message !== null) ShowMessage("success", message ?? reply.messageCode, "ok", { about });
     if (opening?.isOpen()) opening.close();
-    await refresh?.();
+    const refreshed = refresh?.();
+    // The button of an editor serves the next record by now, which doesn't wait for the list.
+    if (!opening) await refreshed;
     return reply;
   };
   return button ? whileBusy(button, send) : send();

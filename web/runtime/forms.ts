@@ -80,18 +80,9 @@ export function focusFirstField(box: HTMLElement): void {
   box.querySelector<HTMLElement>(FIELDS)?.focus();
 }
 
-/** What stood in a field when it was marked. */
-const refused = new WeakMap<Element, string>();
-
-/**
- * Whoever corrects a field has read what was wrong with it. A date picker raises `input` also when nothing was changed:
- * without the mark the page would move under the pointer that has just left the field.
- */
+/** Whoever corrects a field has read what was wrong with it. */
 export function startForms(): void {
-  document.addEventListener("input", ({ target }) => {
-    const field = target as Field;
-    if (field.value !== refused.get(field)) clearMarks(field);
-  });
+  document.addEventListener("input", ({ target }) => clearMarks(target as Element));
 }
 
 /** Says that something is missing, if that is among what is wrong in a box. */
@@ -106,7 +97,6 @@ let problems = 0;
 export function markField(field: Element, reason: string): void {
   clearMarks(field);
   field.classList.add("state-invalid");
-  refused.set(field, (field as Field).value);
   const problem = document.createElement("small");
   problem.className = "field-problem";
   problem.id = `field-problem-${++problems}`;

@@ -48,7 +48,7 @@ export class IdentifierDialog {
     this.#dialog = dialog;
     this.#number = new CardNumberFields(dialog);
     this.#from = new DateTimePicker(find("[name=valid-from]", dialog), { startsNow: true });
-    this.#to = new DateTimePicker(find("[name=valid-to]", dialog));
+    this.#to = new DateTimePicker(find("[name=valid-to]", dialog), { isEnd: true });
     this.#form = new Form(dialog, {
       number: this.#number.read,
       "mode-type": anyText,

@@ -181,9 +181,11 @@ function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors): Rights {
     // Nobody has rules for a door outside all zones. It keeps what it has.
     if (zone === undefined) return undefined;
     const rule = rules?.get(zone);
-    if (rule && admits(rule))
+    const joined = whole?.get(zone);
+    // One department may forbid what the first allows.
+    if (rule && admits(rule) && joined?.accessTypeSource !== TypeAccess.NEVER)
       return { accessTypeSource: rule.accessTypeSource, activePeriodMask: rule.activePeriodMask };
     // The first department says nothing about what the others give.
-    return !rule && admits(whole?.get(zone)) ? undefined : never;
+    return !rule && admits(joined) ? undefined : never;
   };
 }

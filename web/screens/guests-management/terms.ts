@@ -71,7 +71,10 @@ export class TermsDialog {
       earliest: () => this.#earliest,
       latest: () => this.#latestStart,
     });
-    this.#to = new DateTimePicker(find("[name=valid-to]", this.#box), { earliest: () => this.#earliestEnd });
+    this.#to = new DateTimePicker(find("[name=valid-to]", this.#box), {
+      earliest: () => this.#earliestEnd,
+      isEnd: true,
+    });
     this.#form = new Form(this.#box, {
       "valid-from": this.#from.read,
       "valid-to": this.#to.read,
