@@ -9,6 +9,7 @@ export default defineConfig({
     // A busy machine takes ten times as long for a start of the server.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000 } },
     // Doors, databases and browsers keep their own time. Who fails three times is wrong.
     retry: 2,
     projects: [

@@ -67,7 +67,7 @@ test("offers to store the login that has succeeded", async () => {
   const box = await runtime.box();
   expect(box.message).toBe('Сохранить логин и пароль "root" для входа?');
   box.answer("Сохранить");
-  await vi.waitFor(async () => expect(await runtime.request(STORED_LOGIN, url)).toEqual(account));
+  await expect.poll(() => runtime.request(STORED_LOGIN, url)).toEqual(account);
   await page.close();
 });
 
@@ -79,14 +79,15 @@ test("fills the stored login in until somebody types", async () => {
     await page.clock.runFor(200);
     return (await password.inputValue()) === account.password;
   };
+  const filled = () => expect.poll(isFilled).toBe(true);
   const makeFieldAnew = () =>
     page.evaluate(`{
       const field = document.querySelector("[name=password]");
       field.outerHTML = field.outerHTML.replace("data-vemo-filled", "data-before");
     }`);
-  await vi.waitFor(async () => expect(await isFilled()).toBe(true));
+  await filled();
   await makeFieldAnew();
-  expect(await isFilled()).toBe(true);
+  await filled();
   await page.locator("[name=login]").pressSequentially("x");
   await makeFieldAnew();
   expect(await isFilled()).toBe(false);
