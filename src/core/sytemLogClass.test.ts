@@ -59,7 +59,7 @@ onBothEngines((database) => {
     const writer = new SystemLogClass(database.models);
     writer.pushToDb(entry("x".repeat(1_000_000)));
     await writer.stop();
-    expect((await journal()).map(({ length }) => length)).toEqual([10_000]);
+    expect((await journal()).map((message) => message?.length)).toEqual([10_000]);
   });
 
   test("everything waits while the table can't be reached", async () => {
