@@ -47,6 +47,8 @@ export default async function measure(): Promise<Figure[]> {
     await fillPassages(models, 990_000);
     const many = await measureDoor();
     await letPassThrough(1, 300_000);
+    const countSince = (fromDate: number) =>
+      repeated(3, () => timeOf(() => AccessGateWayEvent.passagesReport({ where: { fromDate } })), least);
     const journal = { order: [["time", "desc"]], limit: 100, offset: 0 };
     return [
       ...Object.keys(atTheDoor).map((name, position) => ({
@@ -55,6 +57,11 @@ export default async function measure(): Promise<Figure[]> {
         limit: 2,
         unit: "times that of 10,000",
       })),
+      {
+        name: "counting the passages of the last day",
+        value: (await countSince(999_999 * 30_000 - 86_400_000)) / (await countSince(1)),
+        ...{ limit: 0.1, unit: "times counting a year's" },
+      },
       {
         name: "a page of the journal",
         value: await repeated(10, () => timeOf(() => AccessGateWayEvent.events(journal, true))),

@@ -43,6 +43,7 @@ export async function fillPassages(models: Models, quantity: number): Promise<vo
     ...{
       cntrlId: `1 + n % ${CONTROLLERS - 1}`,
       employeeId: `1 + n * 7919 % ${people}`,
+      identId: `1 + n * 7919 % ${people}`,
       entityId: "1 + n % 50",
     },
   });

@@ -1,4 +1,4 @@
-import type { DepartmentRecord, DepartmentRow } from "../models/departments.ts";
+import type { DepartmentRow, ListedDepartment } from "../models/departments.ts";
 import type { PickerRecord } from "../models/employee.ts";
 import { models as running } from "../models/index.ts";
 import type { DepartmentAccess } from "../models/parameters.ts";
@@ -34,7 +34,7 @@ interface PickerPage {
   offset?: number;
 }
 
-type DepartmentOfTree = Omit<DepartmentRecord, "schedule"> & {
+type DepartmentOfTree = Omit<ListedDepartment, "schedule"> & {
   schedule?: ScheduleRow & { isNightShift: boolean };
 };
 
@@ -144,14 +144,16 @@ export class DepartmentClass {
     return logged("PULL_DEPARTMENT", async () => expected(await this.models.Department.readDepartments(id)));
   }
 
-  pullDepartments() {
-    return logged("PULL_DEPARTMENTS", async () => expected(await this.models.Department.readDepartments()));
+  pullDepartments(withRules = true) {
+    return logged("PULL_DEPARTMENTS", async () =>
+      expected(await this.models.Department.listDepartments(withRules)),
+    );
   }
 
-  pullAllDepartments(): Promise<BasicResponse<DepartmentTree>> {
+  pullAllDepartments(withRules = true): Promise<BasicResponse<DepartmentTree>> {
     return logged("PULL_ALL_DEPARTMENTS", () =>
       attempt(async () => {
-        const departments = unwrap(await this.models.Department.readDepartments());
+        const departments = unwrap(await this.models.Department.listDepartments(withRules));
         return ok("Pull all departments done successfully", byParent(departments.map(withShift)));
       }),
     );
@@ -234,7 +236,7 @@ function pickerRow({ departmentId, departmentName, ...person }: PickerRecord) {
   return { ...person, ...department };
 }
 
-function withShift({ schedule, ...department }: DepartmentRecord): DepartmentOfTree {
+function withShift({ schedule, ...department }: ListedDepartment): DepartmentOfTree {
   if (!schedule) return department;
   const isNightShift = schedule.dayStartTime > schedule.dayEndTime;
   return { ...department, schedule: { ...schedule, isNightShift } };

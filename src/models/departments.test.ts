@@ -96,6 +96,9 @@ onBothEngines((database) => {
     expect(await Department.readDepartments(office)).toMatchObject({ data: record });
     expect(dataOf(await Department.readDepartments())).toMatchObject([record, { id: yard, parameters: [] }]);
     expect(dataOf(await Department.readDepartments(yard))).not.toHaveProperty("schedule");
+    const [listed] = dataOf(await Department.listDepartments(false));
+    expect(listed).toMatchObject({ id: office, schedule: nightShift });
+    expect(listed).not.toHaveProperty("parameters");
     expect(await Department.readDepartmentsReport([])).toMatchObject({ status: "ERROR_NOT_FOUND", data: [] });
     expect(await Department.readDepartments(777)).toMatchObject({ status: "ERROR_NOT_FOUND", data: [] });
 

@@ -30,11 +30,17 @@ const columns = {
 type Columns = typeof columns;
 export type DepartmentRow = Row<Columns>;
 
-/** A department with its access rules and its working hours. */
-export interface DepartmentRecord extends DepartmentRow {
-  parameters: ParameterRow[];
+interface DepartmentWithHours extends DepartmentRow {
   schedule?: ScheduleRow;
 }
+
+/** A department with its access rules and its working hours. */
+export interface DepartmentRecord extends DepartmentWithHours {
+  parameters: ParameterRow[];
+}
+
+/** In a list. A department can have a rule for each zone: all of them together are megabytes that few need. */
+export type ListedDepartment = DepartmentWithHours & Partial<DepartmentRecord>;
 
 /** What the department editor sends: the kind of access comes with the access settings. */
 export interface DepartmentInfo
@@ -68,6 +74,16 @@ export class Department extends ExchangeableModel<Columns> {
       const [first] = departments;
       if (!first) return failure("ERROR_NOT_FOUND", "Empty department list.", []);
       return ok("Read all departments done successfuly.", isOne ? first : departments);
+    }, errorFromModel);
+  }
+
+  /** All of them, with or without their rules. */
+  listDepartments(withRules: boolean): Promise<BasicResponse<ListedDepartment[]>> {
+    if (withRules) return this.readDepartments();
+    return attempt(async () => {
+      const departments = await this.withHours({});
+      if (!departments.length) return failure("ERROR_NOT_FOUND", "Empty department list.", []);
+      return ok("Read all departments done successfuly.", departments);
     }, errorFromModel);
   }
 
@@ -134,12 +150,17 @@ export class Department extends ExchangeableModel<Columns> {
   }
 
   private async records(where: Where<Columns>): Promise<DepartmentRecord[]> {
-    const departments = await this.table.find({ where, order: [["name", "ASC"]] });
+    const departments = await this.withHours(where);
     const parametersOf = await this.models.Parameter.table.referring("departmentId", departments);
+    return departments.map((department) => ({ ...department, parameters: parametersOf(department) }));
+  }
+
+  private async withHours(where: Where<Columns>): Promise<DepartmentWithHours[]> {
+    const departments = await this.table.find({ where, order: [["name", "ASC"]] });
     const schedulesOf = await this.models.Schedule.table.referring("departmentId", departments);
     return departments.map((department) => {
       const [schedule] = schedulesOf(department);
-      return { ...department, parameters: parametersOf(department), ...(schedule && { schedule }) };
+      return { ...department, ...(schedule && { schedule }) };
     });
   }
 }

@@ -25,16 +25,21 @@ function departments({ user }: Request): DepartmentClass {
 router.get(
   "/departments",
   route(DEPARTMENT, "DEPARTMENTS_GET_TO_PARENT", "always", async (request) =>
-    listAnswer(await departments(request).pullAllDepartments()),
+    listAnswer(await departments(request).pullAllDepartments(hasRules(request))),
   ),
 );
 
 router.get(
   "/departments/list",
   route(DEPARTMENT, "DEPARTMENTS_GET", "always", async (request) =>
-    listAnswer(await departments(request).pullDepartments()),
+    listAnswer(await departments(request).pullDepartments(hasRules(request))),
   ),
 );
+
+/** The pages do without the rules: the lists would be a hundred times as long. */
+function hasRules({ query }: Request): boolean {
+  return query.rules !== "none";
+}
 
 function listAnswer(read: BasicResponse): Answer {
   if (isOk(read)) return { key: "DEPARTMENT_GET_OK", data: read.data };

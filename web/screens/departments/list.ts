@@ -27,7 +27,7 @@ export function listDepartments(): CardTree<Department> {
   const { departmentSchedule, departmentEmployees } = LANG_FILE.departments.added;
   const box = find(".j-departments-list");
   const departments = new CardTree<Department>(box, {
-    list: "departments",
+    list: "departments?rules=none",
     record: "department",
     title: ({ name, comment }) => (comment ? `${trunc(name)} (${trunc(comment, LONGEST_COMMENT)})` : name),
     body: ({ schedule }) => html`

@@ -44,7 +44,7 @@ async function GetDataForFilter(): Promise<void> {
   await Promise.all([
     load("employees/all/short", DrawEmployees),
     load("objectList", DrawEntitys),
-    load("departments/list", DrawDepartments),
+    load("departments/list?rules=none", DrawDepartments),
     load("passagePoints/list", DrawPassagePoints),
   ]);
 }

@@ -80,7 +80,10 @@ export class Guest implements Holder {
   }
 
   async #loadDepartments(): Promise<void> {
-    const { ok, reply } = await QueryAjax<ListedDepartment[]>({ url: "departments/list", method: "GET" });
+    const { ok, reply } = await QueryAjax<ListedDepartment[]>({
+      url: "departments/list?rules=none",
+      method: "GET",
+    });
     const departments = createTreeArr(0, 0, createTreeObject((ok && reply.data) || []));
     const options = departments.map(({ id, breadcrumb }) => ({ id, text: breadcrumb.slice("->".length) }));
     this.#department.setOptions([NO_DEPARTMENT, ...options]);

@@ -101,7 +101,10 @@ export function chosenHours(): WorkingHours | undefined {
 }
 
 export async function getDepartments(): Promise<void> {
-  const { ok, reply } = await QueryAjax<DepartmentsByParent>({ url: "departments", method: "GET" });
+  const { ok, reply } = await QueryAjax<DepartmentsByParent>({
+    url: "departments?rules=none",
+    method: "GET",
+  });
   const tree = (ok && reply.data) || {};
   for (const parentId of Object.keys(tree))
     for (const { id, schedule, isFlexitime } of childrenOf(tree, Number(parentId)))

@@ -44,7 +44,10 @@ export class DepartmentChoice {
   /** Whether the list is here now. After a failure it stays as it was. */
   async load(): Promise<boolean> {
     const isNews = this.#loads.poll();
-    const { ok, reply } = await QueryAjax<DepartmentsByParent>({ url: "departments", method: "GET" });
+    const { ok, reply } = await QueryAjax<DepartmentsByParent>({
+      url: "departments?rules=none",
+      method: "GET",
+    });
     if (isNews()) {
       this.#departments = ok ? (reply.data ?? {}) : (this.#departments ?? {});
       this.#draw();
