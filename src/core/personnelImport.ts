@@ -1,6 +1,7 @@
 import type { NewEmployee } from "../models/employee.ts";
 import { models } from "../models/index.ts";
 import { isOk, unwrap } from "../utils/response.ts";
+import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
 import type { Outcome } from "./outcome.ts";
 import { ImportLog } from "./personnel/importLog.ts";
@@ -58,7 +59,7 @@ class PersonnelImport {
   private async toTheEnd(add: () => Promise<void>): Promise<void> {
     const quantities = () => ({ IMPORTED: this.imported, REFUSED: this.refused });
     try {
-      await add();
+      await besideNoLoad(add);
       this.log.end("IMPORT_DATA_OK", quantities());
     } catch (error) {
       this.log.end("IMPORT_DATA_ERROR", { MESSAGE: (error as Error).message, ...quantities() });

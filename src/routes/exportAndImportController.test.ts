@@ -26,12 +26,12 @@ async function dumpOf(api: Api, browser = api.root): Promise<Dump> {
   return JSON.parse(String(body));
 }
 
-async function load(api: Api, content: unknown, name = "dump.json", browser = api.root) {
+async function load(api: Api, content: unknown, name = "dump.json", browser = api.root, path = "/import") {
   const form = new FormData();
   const text = typeof content === "string" ? content : JSON.stringify(content);
   form.append("0", new Blob([text]), name);
   form.append("file_upload", "1");
-  const { status, body } = await browser.send("POST", "/import", form);
+  const { status, body } = await browser.send("POST", path, form);
   const { messageCode, data } = body as { messageCode: string; data: unknown };
   return { status, messageCode, data };
 }
@@ -77,6 +77,19 @@ describe.each([
     const person = { fullName: "Boris", accessTypeSource: "department", isGuest: false, state: 1 };
     expect(await models.Employee.table.insert(person)).toMatchObject({ id: 2 });
     expect(readdirSync(join(dataDirectory, "import"))).toEqual([]);
+  });
+
+  test("people who are still coming in don't get between the rows of a load", async () => {
+    const people = Array.from({ length: 100 }, (_, index) => ({
+      ...{ fullName: `Person ${index}.`, shortName: "", accessTypeSource: "allow", isGuest: false },
+      identifiers: [{ number: `A${index}`, identifierTypeId: 1, active: 1 }],
+    }));
+    const started = { messageCode: "IMPORT_DATA_START_OK" };
+    expect(await load(api, people, "people.json", api.root, "/import/workers/json")).toMatchObject(started);
+    expect(await load(api, dump)).toMatchObject({ messageCode: "IMPORT_DATA_OK" });
+    const ended = () => api.journal.some(({ message }) => message.includes("IMPORTED: ["));
+    await vi.waitFor(() => expect(ended()).toBe(true), 10_000);
+    expect((await dumpOf(api)).Identifier).toEqual(dump.Identifier);
   });
 
   test("the first row that is refused undoes everything", async () => {

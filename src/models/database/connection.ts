@@ -51,7 +51,8 @@ export class Connection {
   readonly sequelize: Sequelize;
   private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
   private readonly writers = new SharedTurns();
-  private replacements = 0;
+  /** How often all rows have been replaced: whatever somebody has counted before then is of others. */
+  replacements = 0;
 
   constructor(
     readonly engine: Engine,
@@ -98,10 +99,15 @@ export class Connection {
     const { replacements } = this;
     const write = () => {
       // By now the row that it is meant for can be another one.
-      if (replacements !== this.replacements) throw new Error("The database was replaced in the meantime.");
+      this.expectReplacements(replacements);
       return statement();
     };
     return this.isSqlite ? this.writers.alone(write) : this.writers.together(write);
+  }
+
+  /** Throws when there have been others since. */
+  expectReplacements(known: number): void {
+    if (known !== this.replacements) throw new Error("The database was replaced in the meantime.");
   }
 
   /**

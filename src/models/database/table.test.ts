@@ -127,6 +127,17 @@ onBothEngines((database) => {
     expect(await table.find({ where })).toMatchObject([{ time: 4999 }]);
   });
 
+  test("rows that have been replaced aren't deleted by what was counted before", async () => {
+    const { table } = models.SysLogEvent;
+    await table.insertAll(Array.from({ length: 5000 }, (_, time) => ({ time, message: "" })));
+    const deleting = expect(table.deleteFirst(5000)).rejects.toThrow("replaced");
+    await table.connection.replace(
+      async () => {},
+      () => {},
+    );
+    await deleting;
+  });
+
   test("a page is searched, and sorted by what is allowed", async () => {
     const { table } = models.Converter;
     const line = { state: "ACTIVE", address: "10.0.0.6", connType: "TCP" };

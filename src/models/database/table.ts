@@ -354,8 +354,10 @@ export class Table<C extends Columns> {
 
   /** Deletes the rows that come first, in steps between which others can write. */
   async deleteFirst(quantity: number, where?: Where<C>, order?: OrderBy<C>): Promise<number> {
+    const { replacements } = this.connection;
     let deleted = 0;
     for (let left = quantity; left > 0; left -= DELETE_BLOCK) {
+      this.connection.expectReplacements(replacements);
       const first = await this.find({ columns: ["id"], where, order, limit: Math.min(left, DELETE_BLOCK) });
       const ids = first.map(({ id }) => id);
       deleted += await this.delete({ id: ids } as WhereOptions);
