@@ -88,6 +88,10 @@ test("a screen sees who badges, until its user logs out", async () => {
   const past = await root.send("POST", "/fotoverification/event", { direction: "inside", limit: 1 });
   expect(past.body).toMatchObject({ messageCode: "FV_GET_OK", data: [snapshot] });
 
+  const flood = await connect(root, port);
+  flood.send("x".repeat(2 * 1024 * 1024));
+  expect(await once(flood, "close")).toContain(1009);
+
   await root.get("/logout");
   await once(screen, "close");
 });

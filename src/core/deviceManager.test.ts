@@ -190,6 +190,15 @@ onBothEngines((database) => {
       server.close();
     });
 
+    test("gives way when somebody names one serial number after another, unless it is in the system", async () => {
+      const own = await manager.createConverter({ ...tcp, state: "DISACTIVE", serial: "7" });
+      for (let serial = 100; serial <= 1100; serial++)
+        await find({ type: "SERVER" }, { serial: `${serial}` });
+      expect(members()).toHaveLength(1001);
+      const [first, second] = members();
+      expect([first?.props.id, second?.props.serial]).toEqual([dataOf(own).id, "101"]);
+    });
+
     test("moves with its USB adapter, and whoever was on that port waits for his own device", async () => {
       const other = { ...usb, address: "/dev/other" };
       await store({ ...usb, serial: "7", usbSerial: "A7" }, { ...other, serial: "8", usbSerial: "A8" });

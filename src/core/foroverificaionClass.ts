@@ -21,6 +21,9 @@ export type Guard = (handshake: IncomingMessage) => Promise<number | undefined>;
 
 const GUARD_INTERVAL_MS = 1000;
 
+/** A filter with thousands of ids is far shorter. The library alone would put 100 MB together for each screen. */
+const LONGEST_MESSAGE = 1024 * 1024;
+
 /** How many records of the past the first page of a screen is chosen from. */
 const HISTORY = 100;
 
@@ -42,6 +45,7 @@ export class FotoVerificationClass {
   private readonly sockets = new WebSocketServer({
     noServer: true,
     path: "/fotoverification",
+    maxPayload: LONGEST_MESSAGE,
     verifyClient: ({ req }, done) =>
       void this.refusalOf(req).then((refusal) => done(refusal === undefined, refusal)),
   });

@@ -45,7 +45,9 @@ export function exportWorkersInfoCsvOrXlsx(
     }
     const columns = sheet.columns.map(({ title }) => title);
     const cast = { date: (date: Date) => date.toISOString(), boolean: String };
-    return pipeline(unhurried(sheet.rows), stringify({ header: true, columns, cast }), output);
+    // Spreadsheet programs run texts that begin like a formula. `sheetReader` takes the apostrophe away again.
+    const options = { header: true, columns, cast, escape_formulas: true };
+    return pipeline(unhurried(sheet.rows), stringify(options), output);
   });
 }
 

@@ -55,6 +55,13 @@ onBothEngines((database) => {
     expect(first?.user).toBe(`${"u".repeat(254)}😀`);
   });
 
+  test("a message that quotes megabytes doesn't fill the journal", async () => {
+    const writer = new SystemLogClass(database.models);
+    writer.pushToDb(entry("x".repeat(1_000_000)));
+    await writer.stop();
+    expect((await journal()).map((message) => message?.length)).toEqual([10_000]);
+  });
+
   test("everything waits while the table can't be reached", async () => {
     let isDown = true;
     const models = {

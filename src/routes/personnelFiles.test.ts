@@ -28,7 +28,7 @@ async function addPeople(): Promise<void> {
       personalNumber: "0012",
       birthday: -1,
     },
-    { ...allow, fullName: "Иванов Иван Иванович", isGuest: true, sex: 1, position: " x" },
+    { ...allow, fullName: "Иванов Иван Иванович", isGuest: true, sex: 1, position: " x", comment: "=1+2" },
     { ...allow, fullName: "Removed Person", state: 2, imgDist: "./uploads/employees-avatar/x.png" },
   ]);
   const [anna, ivan] = people.map(({ id }) => id);
@@ -110,6 +110,11 @@ test.each([
   for (const { fullName } of before)
     expect(again.refused.filter(({ message }) => message.includes(`[${fullName}]`))).toHaveLength(1);
   expect(await models.Identifier.table.count()).toBe(3);
+});
+
+test("a spreadsheet program finds no formula in a comment", async () => {
+  await addPeople();
+  expect(String(await exported("workers/csv"))).toContain(",'=1+2,");
 });
 
 test("a record brings its department first, and no more than its own", async () => {

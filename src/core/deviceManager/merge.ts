@@ -18,6 +18,9 @@ export const NOBODY = "0.0.0.0";
 /** What is known of a converter that may be new. One that was only found has a temporary id. */
 export type NewcomerProps = ConverterFields & { id: number };
 
+/** Far more than a network has. Anybody on it can name a serial number, hang up, and name another. */
+const FOUND_LIMIT = 1000;
+
 /**
  * The one way into the pool. A converter that is loaded, added or found becomes a member, or the member that there is
  * for the same device learns from it: where it is now, or that it belongs to the system. A device is known by its serial
@@ -89,6 +92,7 @@ export class Merge {
           await this.adapters.removeExcludedAdapterFromWorkList(getUsbAdapterSerial(one), one.props.id);
 
     if (props.inSystem) await this.vacate(props.id);
+    else this.makeRoom();
     const id = props.inSystem ? props.id : await this.candidateId(props.id);
     this.place(newcomer, { ...props, id });
   }
@@ -162,6 +166,18 @@ export class Merge {
     workList.delete(id);
     occupant.props.id = free;
     workList.set(free, occupant);
+  }
+
+  /** Of those that were only found on the network, the one that came first goes. If it is there, it is found again. */
+  private makeRoom(): void {
+    const { workList } = this.pool;
+    const found = [...workList.values()].filter(
+      ({ line, props }) => !props.inSystem && line.type !== "SERIAL",
+    );
+    const [first] = found;
+    if (!first || found.length < FOUND_LIMIT) return;
+    workList.delete(first.props.id);
+    void first.dispose();
   }
 
   /** The wanted id, or another one while it is taken. */

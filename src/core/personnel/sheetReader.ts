@@ -32,7 +32,13 @@ export function comapareByNameSignature(first: Row | undefined, second: Row | un
 
 function rowsOfText(text: string, delimiter = ","): Row[] {
   const ends = { record_delimiter: ["\r\n", "\n", "\r"] };
-  return parse(text, { delimiter, ...ends, relax_column_count: true, relax_quotes: true }).slice(1);
+  const options = { delimiter, ...ends, relax_column_count: true, relax_quotes: true, cast: withoutSign };
+  return parse(text, options).slice(1);
+}
+
+/** An apostrophe keeps spreadsheet programs from running a text that begins like a formula. */
+function withoutSign(cell: string): string {
+  return cell.replace(/^'(?=[=+\-@\t\r\uFF1D\uFF0B\uFF0D\uFF20])/, "");
 }
 
 async function rowsOfWorkbook(file: Uint8Array): Promise<Row[]> {

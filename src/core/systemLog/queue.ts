@@ -11,6 +11,9 @@ const CONSOLIDATION_BATCH_LIMIT = 1000;
 /** So many entries may wait for a database that is down; then the oldest go. */
 const LIMIT = 100_000;
 
+/** Messages can quote what somebody has sent. A page of megabytes would keep the journal from being read. */
+const LONGEST_MESSAGE = 10_000;
+
 export type TimedEntry = LogEntry & { time: number };
 
 export const log = new Log("SYSTEM_LOG_CLASS", process.env.SYSTEM_LOG_CLASS_LOG_LEVEL);
@@ -32,6 +35,7 @@ export class LogQueue {
       return;
     }
     entry.time ??= Date.now();
+    entry.message = entry.message.slice(0, LONGEST_MESSAGE);
     this.entries.push(entry as TimedEntry);
     // Dropping them one by one would move the whole list each time.
     if (this.entries.length > LIMIT * 1.1) this.shorten();
