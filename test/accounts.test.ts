@@ -103,6 +103,10 @@ describe.each(dialects)("%s", (dialect) => {
     expect(readFileSync(join(server.dataDir, second), "utf8")).toBe("picture");
     expect(existsSync(join(server.dataDir, first))).toBe(false);
     expect((await ivan.get(second.slice(1))).status).toBe(200);
+
+    // It would stand in the administrator's list of accounts.
+    const endless = await ivan.send("PUT", "/user/info", { fullName: "x".repeat(1_000_000) });
+    expect(endless.body).toMatchObject({ messageCode: "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA" });
   });
 
   test("a changed setting is in the journal, and everything is there after a restart", async () => {

@@ -5,7 +5,7 @@ import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
-import { optional, orNull, part, picture, recordOf, text } from "./frame/fields.ts";
+import { optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
@@ -18,7 +18,9 @@ const pictures = new Pictures("user-avatar");
 
 const maybeText = optional(orNull(text));
 
-const accountFields = { fullName: maybeText, shortName: maybeText, email: maybeText, lang: maybeText };
+const maybeShort = optional(orNull(short(text)));
+
+const accountFields = { fullName: maybeShort, shortName: maybeShort, email: maybeShort, lang: maybeShort };
 
 export const router = createRouter();
 

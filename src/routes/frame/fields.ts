@@ -41,6 +41,16 @@ export const text: Field<string> = (sent) => {
   return typeof sent === "number" ? String(sent) : misfit();
 };
 
+/** As long as the column of a name. PostgreSQL refuses longer ones of itself, SQLite would store megabytes. */
+const SHORT = 255;
+
+export function short(field: Field<string>): Field<string> {
+  return (sent) => {
+    const words = field(sent);
+    return words.length <= SHORT ? words : misfit();
+  };
+}
+
 /** A text with more than blanks in it. */
 export const filled: Field<string> = (sent) => {
   const words = text(sent);

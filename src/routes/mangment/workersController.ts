@@ -23,6 +23,7 @@ import {
   part,
   picture,
   recordOf,
+  short,
   text,
   whole,
 } from "../frame/fields.ts";
@@ -144,7 +145,11 @@ const incomplete = { ...noArguments, details: "  MESSAGE: [Invalid parameters in
 
 const lending = { identifier: idOf, validFrom: given, validTo: given, isActiveInTheZone: flag };
 
-const newGuest = { fullName: filled, documentNumber: maybeText, idDepartment: whole };
+const newGuest = {
+  fullName: short(filled),
+  documentNumber: optional(orNull(short(text))),
+  idDepartment: whole,
+};
 
 router.post(
   "/guest",
