@@ -41,7 +41,8 @@ test("the map shows where everybody is, as long as that isn't too old", async ()
   remember(2, 2, { direction: 1, exitZone: true });
   remember(3, null);
   remember(4, 777);
-  const map = async () => (await api.send<AccessMapEntry[]>("GET", "/accessGateway/map")).data;
+  const map = async (query = "") =>
+    (await api.send<AccessMapEntry[]>("GET", `/accessGateway/map${query}`)).data;
   // Before the access rules have been made.
   expect((await map())[0]).not.toHaveProperty("entityName");
 
@@ -60,6 +61,7 @@ test("the map shows where everybody is, as long as that isn't too old", async ()
   expect((await map()).map(({ employeeId }) => employeeId)).toEqual([2, 3, 4]);
   useSettings({ max_last_event_age: 0 });
   expect(await map()).toHaveLength(4);
+  expect((await map("?employees=3,888,2")).map(({ employeeId }) => employeeId)).toEqual([3, 2]);
 });
 
 test("records from the future are deleted, those of another time zone aren't", async () => {

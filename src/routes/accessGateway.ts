@@ -4,6 +4,7 @@ import { setting } from "../core/settings.ts";
 import { EventSourceNum, EventType } from "../core/vantel_event_info.ts";
 import { models } from "../models/index.ts";
 import { unwrap } from "../utils/response.ts";
+import { ids, optional, recordOf } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { longList } from "./frame/longList.ts";
 import { route } from "./frame/route.ts";
@@ -16,18 +17,24 @@ export type AccessMapEntry = Json<ReturnType<typeof mapEntry>>;
 
 export const router = createRouter();
 
-/** Every open screen asks for it every second. Entries are replaced, never changed, so those of one moment stay so. */
+/**
+ * Open screens ask for it every second, most of them for the people that they show. Entries are replaced, never changed,
+ * so those of one moment stay so.
+ */
 router.get(
   "/accessGateway/map",
-  route(ACCESS_GATEWAY, "PULL_ACCESS_MAP", "exceptions", ({ core }) => {
+  route(ACCESS_GATEWAY, "PULL_ACCESS_MAP", "exceptions", ({ core, query }) => {
     const zones = core.WorkersMangement?.entitiesMap ?? new Map();
-    const entries = lastAccesses(core.AccessGateWay);
+    const { employees } = recordOf(query, { employees: optional(ids) }, "UNEXPTED_ERROR");
+    const entries = lastAccesses(core.AccessGateWay, employees);
     return longList("ACCESS_GATEWAY_MAP_GET_OK", entries, (entry) => mapEntry(entry, zones));
   }),
 );
 
-function lastAccesses(gateway?: Pick<AccessGateWayClass, "userMap">): LastAccess[] {
-  const entries = [...(gateway?.userMap.values() ?? [])];
+/** Of everybody, or of some. */
+function lastAccesses(gateway?: Pick<AccessGateWayClass, "userMap">, employees?: number[]): LastAccess[] {
+  const accesses = gateway?.userMap ?? new Map<number, LastAccess>();
+  const entries = employees ? employees.flatMap((id) => accesses.get(id) ?? []) : [...accesses.values()];
   const limit = setting("max_last_event_age") ?? 0;
   return limit > 0 ? entries.filter(({ time }) => ageOf(time ?? 0) < limit) : entries;
 }

@@ -6,7 +6,7 @@ import type { ShownPerson } from "./columns.ts";
 
 const PAUSE_MS = 1000;
 
-/** Where the doors have seen each person last, asked for every second. */
+/** Where the doors have seen the shown people last, asked for every second. */
 export class Locations {
   #entries = new Map<number | null, AccessMapEntry>();
 
@@ -14,8 +14,9 @@ export class Locations {
   follow(people: PagedTable<ShownPerson>): void {
     const poll = new Poll(
       async () => {
+        if (!people.rows.length) return true;
         const { ok, reply } = await QueryAjax<AccessMapEntry[]>({
-          url: "accessGateway/map",
+          url: `accessGateway/map?employees=${people.rows.map(({ id }) => id)}`,
           method: "GET",
           isPoll: true,
         });
