@@ -42,7 +42,7 @@ class PersonnelImport {
 
   importWorkerData(records: readonly WorkerRecord[]): Promise<void> {
     return this.toTheEnd(async () => {
-      for (const record of records) await this.add(record);
+      for (const record of shortNamesFirst(records)) await this.add(record);
     });
   }
 
@@ -99,6 +99,12 @@ class PersonnelImport {
     this.departments.set(name, id);
     return id;
   }
+}
+
+/** Whose name is part of a name that is there already is refused as a namesake, but not the other way round. */
+function shortNamesFirst(records: readonly WorkerRecord[]): WorkerRecord[] {
+  const length = (record: WorkerRecord | null) => record?.fullName?.length ?? 0;
+  return records.toSorted((first, second) => length(first) - length(second));
 }
 
 /** Why a record names nobody. Sheets have no short names: only one that is missing altogether counts. */

@@ -103,7 +103,9 @@ test.each([
   api = await serveApi();
 
   expect((await load(`workers/${format}`, file)).end).toBe("IMPORTED: [3] REFUSED: [0]");
-  expect(comparable(await people())).toEqual(comparable(before.toReversed()));
+  const byName = (all: Worker[]) =>
+    comparable(all.toSorted((first, second) => (first.fullName < second.fullName ? -1 : 1)));
+  expect(byName(await people())).toEqual(byName(before));
 
   const again = await load(`workers/${format}`, file);
   expect(again.end).toBe("IMPORTED: [0] REFUSED: [3]");
@@ -148,9 +150,9 @@ test("a record brings its department first, and no more than its own", async () 
     ]),
   );
   expect(end).toBe("IMPORTED: [2] REFUSED: [3]");
-  expect(refused.map(({ messageKey }) => messageKey)).toEqual([
-    "INDENTIFIER_ADD_ERROR",
+  expect(refused.map(({ messageKey }) => messageKey).toSorted()).toEqual([
     ...Array(3).fill("EMPLOYEE_ADD_ERROR"),
+    "INDENTIFIER_ADD_ERROR",
   ]);
   expect(JSON.stringify(api.journal)).not.toContain("12ab");
   expect(await people()).toMatchObject([
@@ -167,6 +169,12 @@ test("a record brings its department first, and no more than its own", async () 
       schedule: { dayStartTime: 28_800_000, dayEndTime: 68_400_000, outOfOffice: 1_800_000 },
     },
   ]);
+});
+
+test("a name that is part of another one keeps nobody out", async () => {
+  const named = (fullName: string) => ({ ...allow, fullName, shortName: "" });
+  const file = JSON.stringify([named("Berg Annabel"), named("Berg Anna")]);
+  expect((await load("workers/json", file)).end).toBe("IMPORTED: [2] REFUSED: [0]");
 });
 
 test("people of older programs join the departments that are there", async () => {
