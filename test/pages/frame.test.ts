@@ -169,6 +169,7 @@ test("the fire button asks, switches and shows what the server says", async () =
   expect(await page.locator("body.fire-mode-lock").count()).toBe(0);
   await button("Activate fire regime").click();
   await page.getByText("Fire mode: doors and turnstiles are unlocked").waitFor();
+  await page.locator(".is-tip", { hasText: "Deactivate fire mode" }).waitFor();
   await button("Deactivate fire mode").click();
   await button("Activate fire regime").waitFor();
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");

@@ -11,8 +11,8 @@ export interface Scene {
   names: Names;
 }
 
-/** The lists of devices need it, in Russian more than in English. */
-const WIDE = { width: 1310, height: 1000 };
+/** The lists of devices and events need it, in Russian more than in English. */
+const WIDE = { width: 1400, height: 1000 };
 
 type Picture = (scene: Scene) => Promise<Locator>;
 
@@ -83,6 +83,7 @@ export const pictures: Record<string, Picture> = {
   },
 
   async events({ page }) {
+    await page.setViewportSize(WIDE);
     await page.goto("/controller-events.html");
     return page.locator("main .card").last();
   },

@@ -4,6 +4,7 @@ import { LANG_FILE } from "./language.ts";
 import { LatestAnswer } from "./latest.ts";
 import { Poll } from "./polls.ts";
 import { QueryAjax } from "./requests.ts";
+import { rename } from "./tips.ts";
 
 const POLL_MS = 5000;
 
@@ -58,7 +59,7 @@ async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
     document.body.classList.toggle("fire-mode-lock", isFire);
   }
   const { activeFire, deactivateFire, noInfoFire } = LANG_FILE;
-  button.ariaLabel = ok ? (isFire ? deactivateFire : activeFire) : noInfoFire;
+  rename(button, ok ? (isFire ? deactivateFire : activeFire) : noInfoFire);
   button.dataset.state = ok ? mode : "UNKNOWN";
   return ok;
 }

@@ -17,6 +17,10 @@ class Bubble {
     this.#follow();
   }
 
+  isAt(element: Element): boolean {
+    return this.#anchor === element;
+  }
+
   hide(): void {
     this.#anchor = undefined;
     this.#element.remove();
@@ -52,6 +56,13 @@ const help = new Bubble("bubble is-help");
 function showTip(element: Element): void {
   const text = element.getAttribute("data-tip") || element.ariaLabel;
   if (text) tip.show(element, text);
+}
+
+/** Gives a button another name, also where the old one is being shown. */
+export function rename(button: Element, name: string): void {
+  if (button.ariaLabel === name) return;
+  button.ariaLabel = name;
+  if (tip.isAt(button)) showTip(button);
 }
 
 /** Says beside a button what has come of its click, until the pointer or the focus goes elsewhere. */

@@ -8,7 +8,7 @@ import { notRemoved } from "../database/removal.ts";
 import { isComplete, type OrderBy, type PageQuery, type Where } from "../database/table.ts";
 import type { Columns, EmployeeRow } from "./columns.ts";
 import { pickerRecords, placesOf } from "./picker.ts";
-import { type DetailedEmployee, detailedRecords, type FullEmployee, fullRecords } from "./records.ts";
+import { BLOCK, type DetailedEmployee, detailedRecords, type FullEmployee, fullRecords } from "./records.ts";
 import { membersOf, within } from "./scope.ts";
 
 export interface EmployeesQuery extends PageQuery {
@@ -121,11 +121,15 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
-  /** Everybody, the newest first. What fails is thrown, as a result. */
+  /**
+   * Everybody, the newest first, a few at a time: what is held makes each collection of garbage longer. What fails is
+   * thrown, as a result.
+   */
   async *readDataInBlocks(): AsyncGenerator<DetailedEmployee[]> {
     try {
       for await (const employees of this.table.blocks({}, { direction: "DESC" }))
-        yield await detailedRecords(this.models, employees);
+        for (let start = 0; start < employees.length; start += BLOCK)
+          yield await detailedRecords(this.models, employees.slice(start, start + BLOCK));
     } catch (error) {
       throw errorFromModel(error);
     }

@@ -31,7 +31,7 @@ interface DepartmentRules {
 }
 
 /** People whose records are put together at once, before the event loop goes on. */
-const BLOCK = 500;
+export const BLOCK = 500;
 
 export function detailedRecords(
   models: Models,

@@ -15,8 +15,8 @@ export function openPeriodRemoval(period: Period, onDeleted: () => void): void {
     title,
     body: html`
       <dl class="facts">${periodFacts(period).map(([label, text]) => html`<dt>${label}</dt><dd>${text}</dd>`)}</dl>
-      <label class="form-label">
-        <span class="required">${comment}</span>
+      <label>
+        <span class="form-label required">${comment}</span>
         <input class="form-control" name="comment" autocomplete="off" autofocus />
       </label>
     `,
