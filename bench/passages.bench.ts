@@ -47,8 +47,14 @@ export default async function measure(): Promise<Figure[]> {
     await fillPassages(models, 990_000);
     const many = await measureDoor();
     await letPassThrough(1, 300_000);
-    const countSince = (fromDate: number) =>
-      repeated(3, () => timeOf(() => AccessGateWayEvent.passagesReport({ where: { fromDate } })), least);
+    const countSince = (fromDate: number, selectedZones?: number[]) =>
+      repeated(
+        3,
+        () => timeOf(() => AccessGateWayEvent.passagesReport({ where: { fromDate, selectedZones } })),
+        least,
+      );
+    const lastDay = 999_999 * 30_000 - 86_400_000;
+    const someZones = [1, 2, 3, 4, 5];
     const journal = { order: [["time", "desc"]], limit: 100, offset: 0 };
     return [
       ...Object.keys(atTheDoor).map((name, position) => ({
@@ -59,7 +65,12 @@ export default async function measure(): Promise<Figure[]> {
       })),
       {
         name: "counting the passages of the last day",
-        value: (await countSince(999_999 * 30_000 - 86_400_000)) / (await countSince(1)),
+        value: (await countSince(lastDay)) / (await countSince(1)),
+        ...{ limit: 0.1, unit: "times counting a year's" },
+      },
+      {
+        name: "counting those of some zones",
+        value: (await countSince(lastDay, someZones)) / (await countSince(1, someZones)),
         ...{ limit: 0.1, unit: "times counting a year's" },
       },
       {

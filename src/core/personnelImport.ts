@@ -1,6 +1,7 @@
 import type { NewEmployee } from "../models/employee.ts";
 import { models } from "../models/index.ts";
 import { isOk, unwrap } from "../utils/response.ts";
+import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
 import type { Outcome } from "./outcome.ts";
@@ -42,7 +43,7 @@ class PersonnelImport {
 
   importWorkerData(records: readonly WorkerRecord[]): Promise<void> {
     return this.toTheEnd(async () => {
-      for (const record of shortNamesFirst(records)) await this.add(record);
+      for await (const record of unhurried(records)) await this.add(record);
     });
   }
 
@@ -50,7 +51,7 @@ class PersonnelImport {
     return this.toTheEnd(async () => {
       for (const { name, workers } of departments) {
         await this.departmentOf({ name });
-        for (const worker of workers) await this.add({ ...worker, department: { name } });
+        for await (const worker of unhurried(workers)) await this.add({ ...worker, department: { name } });
       }
     });
   }
@@ -99,12 +100,6 @@ class PersonnelImport {
     this.departments.set(name, id);
     return id;
   }
-}
-
-/** Whose name is part of a name that is there already is refused as a namesake, but not the other way round. */
-function shortNamesFirst(records: readonly WorkerRecord[]): WorkerRecord[] {
-  const length = (record: WorkerRecord | null) => record?.fullName?.length ?? 0;
-  return records.toSorted((first, second) => length(first) - length(second));
 }
 
 /** Why a record names nobody. Sheets have no short names: only one that is missing altogether counts. */

@@ -97,6 +97,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     ["cntrlId", "time"],
     ["employeeId", "time"],
     ["passPointId", "time"],
+    ["entityId", "time"],
   );
 
   push(record: Maybe<NewRow<Columns>>): Promise<BasicResponse<AccessGateWayEventRow>> {

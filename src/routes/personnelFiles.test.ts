@@ -114,6 +114,13 @@ test.each([
   expect(await models.Identifier.table.count()).toBe(3);
 });
 
+test("a file full of nobody leaves time for others", async () => {
+  const isOver = () => api.journal.some(({ messageKey }) => messageKey === "IMPORT_DATA_OK");
+  const { messageCode } = await send("workers/json", JSON.stringify(Array(100_000).fill(0)));
+  expect([messageCode, isOver()]).toEqual(["IMPORT_DATA_START_OK", false]);
+  await vi.waitFor(() => expect(isOver()).toBe(true), { timeout: 20_000 });
+});
+
 test("a spreadsheet program finds no formula in a comment", async () => {
   await addPeople();
   expect(String(await exported("workers/csv"))).toContain(",'=1+2,");

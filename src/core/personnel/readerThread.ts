@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { type MessagePort, workerData } from "node:worker_threads";
 import { type FileKind, readers } from "./readers.ts";
+import type { WorkerRecord } from "./workerRecord.ts";
 
 const PORTION = 100;
 
@@ -14,6 +15,10 @@ setInterval(() => {
 
 const { kind, path, port } = workerData as { kind: FileKind; path: string; port: MessagePort };
 const records: unknown[] | undefined = await readers[kind](await readFile(path));
+// Whose name is part of a name that is there already is refused as a namesake, but not the other way round: short names
+// come first. Departments keep their order.
+const nameLength = (record: unknown) => Number((record as WorkerRecord | null)?.fullName?.length ?? 0);
+records?.sort((first, second) => nameLength(first) - nameLength(second));
 if (!records) port.postMessage(undefined);
 for (let start = 0; start < (records?.length ?? 0); start += PORTION)
   port.postMessage(records?.slice(start, start + PORTION));
