@@ -53,7 +53,7 @@ export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJou
     {
       name: "department",
       title: table.department,
-      width: 6.5,
+      width: 6.75,
       cell: ({ department = "" }) => text(trunc(department, LONG)),
     },
     { name: "employeeFullName", title: table.employee, width: 6.5, cell: employee },
@@ -61,7 +61,7 @@ export function EventsTableColumns({ hasIdHint = false } = {}): Column<AccessJou
       name: "event",
       data: "type",
       title: table.event,
-      width: 8.5,
+      width: 8.25,
       cell: ({ type }) => text(eventText(type)),
     },
   ];

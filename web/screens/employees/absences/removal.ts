@@ -15,10 +15,12 @@ export function openPeriodRemoval(period: Period, onDeleted: () => void): void {
     title,
     body: html`
       <dl class="facts">${periodFacts(period).map(([label, text]) => html`<dt>${label}</dt><dd>${text}</dd>`)}</dl>
-      <label>
-        <span class="form-label required">${comment}</span>
-        <input class="form-control" name="comment" autocomplete="off" autofocus />
-      </label>
+      <div class="form-rows">
+        <label>
+          <span class="form-label required">${comment}</span>
+          <input class="form-control" name="comment" autocomplete="off" autofocus />
+        </label>
+      </div>
     `,
     foot: html`<button class="btn btn-danger j-del-btn" type="submit">${LANG_FILE.del}</button>`,
     onSubmit: (button) => {
