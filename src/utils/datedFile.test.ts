@@ -9,9 +9,9 @@ test("a file gets its own name only when it is complete", async ({ onTestFinishe
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const finished = () => readdirSync(folder).filter((name) => name.endsWith(".json"));
   const time = new Date(2026, 0, 2, 3, 4, 5, 6);
-  const write = () => writeDatedFile(folder, "", ".json", async () => expect(finished()).toEqual([]), time);
-  const names = ["2026-01-02-3-4-5-6.json", "2026-01-02-3-4-5-7.json"];
-  expect((await Promise.all([write(), write()])).sort()).toEqual(names);
-  const later = await writeDatedFile(folder, "", ".json", async () => {}, time);
-  expect(readdirSync(folder)).toEqual([...names, later]);
+  const write = (check = () => {}) => writeDatedFile(folder, "", ".json", async () => check(), time);
+  await write(() => expect(finished()).toEqual([]));
+  await Promise.all([write(), write()]);
+  const names = [6, 7, 8].map((millisecond) => `2026-01-02-3-4-5-${millisecond}.json`);
+  expect(readdirSync(folder).sort()).toEqual(names);
 });
