@@ -87,6 +87,7 @@ test("a zone and a department that may enter it on schedule are made without a m
   await page.keyboard.type("Sales");
   await press("Enter", "Enter", "Enter");
   await press("ArrowDown", "Tab");
+  await page.getByRole("listbox").getByRole("option", { name: "Hall" }).waitFor();
   await page.keyboard.type("Hall");
   await press("Tab", "Tab", "ArrowDown", "ArrowDown", "Enter");
   await toast("The department is successfully added");
