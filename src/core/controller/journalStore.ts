@@ -33,7 +33,9 @@ const BATCH = 500;
 /** Events that may wait, more than any controller keeps itself. */
 const MOST_WAITING = 10_000;
 
+/** The first pause before another attempt. Each is twice as long as the one before, up to the longest. */
 const RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 16_000;
 
 /** What the access journal is made from. */
 const accessTypes: readonly number[] = [
@@ -92,23 +94,24 @@ export class JournalStore {
   private async storeAll(): Promise<void> {
     const { props, services } = this.controller;
     const { unstored } = services.accessGate;
-    let hasFailed = false;
+    let failures = 0;
     for (let [part] = this.waiting; part && !this.isStopped; [part] = this.waiting) {
-      if (!hasFailed) unstored.set(this, Date.now());
+      if (failures === 0) unstored.set(this, Date.now());
       const stored = await attempt(() => this.store(part));
-      if (isOk(stored)) this.waiting.shift();
-      else {
-        if (!hasFailed) log.fault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
-        await this.pause();
+      if (isOk(stored)) {
+        this.waiting.shift();
+        failures = 0;
+      } else {
+        if (failures === 0) log.fault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
+        await this.pause(Math.min(RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
       }
-      hasFailed = !isOk(stored);
     }
     unstored.delete(this);
   }
 
-  private pause(): Promise<void> {
+  private pause(time: number): Promise<void> {
     return new Promise((resolve) => {
-      this.timer = setTimeout(resolve, RETRY_MS);
+      this.timer = setTimeout(resolve, time);
     });
   }
 
