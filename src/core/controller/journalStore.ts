@@ -1,5 +1,6 @@
 import type { NewControllerEvent } from "../../models/controllerEvent.ts";
 import { groupBy } from "../../utils/groupBy.ts";
+import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
@@ -8,6 +9,9 @@ import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
 const SUB_MODULE = "PREPARE_PUSH_EVENTS";
+
+/** A database that is away is so for all controllers. */
+const outages = new RecurringFailures();
 
 /** A record of a controller's journal with its card and its time, ready to be stored. */
 export interface PreparedEvent extends IncomingEvent {
@@ -101,8 +105,10 @@ export class JournalStore {
       if (isOk(stored)) {
         this.waiting.shift();
         failures = 0;
+        outages.end(SUB_MODULE);
       } else {
-        if (failures === 0) log.fault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
+        if (failures === 0 && outages.isNews(SUB_MODULE, String(stored)))
+          log.reportFault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
         await this.pause(Math.min(RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
       }
     }
