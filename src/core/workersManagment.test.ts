@@ -244,7 +244,8 @@ onBothEngines((database) => {
     const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
-    const all = [kept, withdrawn, begun, switchedOff, taken, found].map(({ card }) => card);
+    const removed = await addPerson({ 1: "ever" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
     await models.ControllerMemory.table.update(
       { updateTime: before },
@@ -252,6 +253,7 @@ onBothEngines((database) => {
     );
     await models.Identifier.table.update({ active: 0 }, { id: switchedOff.card });
     await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
+    await models.Employee.table.update({ state: 2 }, { id: removed.id });
     start();
     await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
     await settled();
@@ -262,6 +264,7 @@ onBothEngines((database) => {
       { 1: "ever" },
       { 1: "delete", 4: "delete" },
       {},
+      { 1: "never", 4: "never" },
     ]);
   });
 
