@@ -166,7 +166,8 @@ async function readRights(
     cards.flatMap(({ employeeId }) => employeeId ?? []),
   );
   const people = owners.status === "ERROR_NOT_FOUND" ? [] : unwrap(owners);
-  const rights = new Map(people.map((owner) => [owner.id, rightsOfOwner(owner, zoneOf)]));
+  const present = people.filter(({ state }) => state !== RowState.REMOVED);
+  const rights = new Map(present.map((owner) => [owner.id, rightsOfOwner(owner, zoneOf)]));
   const none: Rights = () => never;
   return ({ active, employeeId }) =>
     active === RowState.REMOVED || employeeId === null ? none : (rights.get(employeeId) ?? none);
