@@ -185,6 +185,21 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
   });
 
+  test("a door outside all zones keeps the cards that open anything, and no others", async () => {
+    const everywhere = await addPerson({ 0: "ever" });
+    const somewhere = await addPerson({ 1: "never", 2: "ever" });
+    const nowhere = await addPerson({ 0: "never" });
+    const switchedOff = await addPerson({ 0: "ever" }, { active: 0 });
+    const all = [everywhere, somewhere, nowhere, switchedOff];
+    for (const { id, card } of all) {
+      await write(card, 4);
+      await models.Parameter.eventUpdate({ employeeId: id });
+    }
+    await settled();
+    const there = await Promise.all(all.map(async ({ card }) => (await tasks(card))[4]));
+    expect(there).toEqual([undefined, undefined, "never", "never"]);
+  });
+
   test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {
     const both = await addPerson([1, 2]);
     const one = await addPerson([1]);
@@ -244,7 +259,8 @@ onBothEngines((database) => {
     const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
-    const all = [kept, withdrawn, begun, switchedOff, taken, found].map(({ card }) => card);
+    const dismissed = await addPerson({ 0: "ever" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, dismissed].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
     await models.ControllerMemory.table.update(
       { updateTime: before },
@@ -252,16 +268,18 @@ onBothEngines((database) => {
     );
     await models.Identifier.table.update({ active: 0 }, { id: switchedOff.card });
     await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
+    await models.Employee.delete(dismissed.id);
     start();
     await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
     await settled();
     expect(await Promise.all(all.map(tasks))).toEqual([
       {},
-      { 1: "never" },
+      { 1: "never", 4: "never" },
       { 1: "ever" },
-      { 1: "ever" },
+      { 1: "ever", 4: "never" },
       { 1: "delete", 4: "delete" },
       {},
+      { 1: "never", 4: "never" },
     ]);
   });
 
