@@ -4,6 +4,8 @@ import helmet from "helmet";
 const directives = {
   // Photo verification talks to a socket on a port of its own.
   connectSrc: ["'self'", "ws:", "wss:"],
+  // The pages send their forms by script. The browser itself would write what was typed into the address.
+  formAction: ["'none'"],
 };
 
 const overHttps = helmet({ contentSecurityPolicy: { directives } });

@@ -7,6 +7,7 @@ import { failure } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { MakeCardList } from "./controllerClass.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
+import { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import { WorkersMangementHandlerClass } from "./workersManagment.ts";
 
 /* Three doors of the zones 1, 2 and 3, and a fourth one outside. None is connected: what they have to do is stored. */
@@ -259,8 +260,8 @@ onBothEngines((database) => {
     const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
-    const dismissed = await addPerson({ 0: "ever" });
-    const all = [kept, withdrawn, begun, switchedOff, taken, found, dismissed].map(({ card }) => card);
+    const removed = await addPerson({ 1: "ever" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
     await models.ControllerMemory.table.update(
       { updateTime: before },
@@ -268,7 +269,7 @@ onBothEngines((database) => {
     );
     await models.Identifier.table.update({ active: 0 }, { id: switchedOff.card });
     await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
-    await models.Employee.delete(dismissed.id);
+    await models.Employee.table.update({ state: 2 }, { id: removed.id });
     start();
     await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
     await settled();
@@ -281,6 +282,26 @@ onBothEngines((database) => {
       {},
       { 1: "never", 4: "never" },
     ]);
+  });
+
+  test("a lock period that is prolonged after its end gives the cards back when it ends again", async () => {
+    const { ControllerAction, EmployeesLockMode, ReasonsLockMode } = models;
+    const { id: employeeId, card } = await addPerson({ 1: "ever" });
+    const { id: reasonId } = await ReasonsLockMode.table.insert({ fullTitel: "Leave", abbreviation: "L" });
+    const [dateFrom, dateTo] = [Date.now() - 5000, Date.now() - 1];
+    const period = { dateFrom, dateTo, status: true, state: 1, substatus: 1 };
+    const { id } = await EmployeesLockMode.table.insert({ ...period, employeeId, reasonId });
+    const job = new RewriteIdentifierClass(models, devices.cards);
+    job.stop();
+    await job.bringBack();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
+
+    await EmployeesLockMode.table.update({ dateTo: Date.now() + 5000 }, { id });
+    await job.bringBack();
+    await ControllerAction.table.delete({ identifierId: card });
+    vi.advanceTimersByTime(5001);
+    await job.bringBack();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
   });
 
   test("a card that becomes valid is written anew within a minute", async () => {

@@ -17,10 +17,11 @@ export class RequestedCardWrite extends Model<typeof columns> {
   static readonly definition = defineTable("RequestedCardWrites", columns);
 
   ask(controllerId: number, origin: { mode: string; user: string }): Promise<BasicResponse<undefined>> {
-    return this.change(controllerId, async () => {
-      const { id } = await this.table.insert({ controllerId, mode: origin.mode, user: origin.user });
-      await this.table.delete({ controllerId, id: { [Op.ne]: id } });
-    });
+    const replace = async () => {
+      await this.table.delete({ controllerId });
+      await this.table.insert({ controllerId, mode: origin.mode, user: origin.user });
+    };
+    return this.change(controllerId, () => this.table.connection.transaction(replace));
   }
 
   /** The same for all controllers that serve a zone, or for some of them. */

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { never, Pages, root } from "../support/pages.ts";
+import { holdBack, never, Pages, root } from "../support/pages.ts";
 
 const guard = { login: "guard", password: "secret" };
 
@@ -61,6 +61,33 @@ describe("signing in", () => {
     expect(await page.locator(".j-system-user-name").textContent()).toBe(`${"G".repeat(15)}...`);
     await page.goto("/login.html");
     await page.waitForURL("**/index.html");
+  });
+
+  test("is done as soon as the page can, for somebody who types before its texts are there", async () => {
+    page = await pages.open("/version");
+    const answer = await holdBack(page, /\/langs\//);
+    const requests: string[] = [];
+    page.on("request", (request) => requests.push(`${request.method()} ${request.url()}`));
+    await page.goto("/login.html");
+    await page.keyboard.type(root.login);
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(root.password);
+    await page.keyboard.press("Enter");
+    await page.keyboard.press("Enter");
+    await answer();
+    await page.waitForURL("**/index.html");
+    expect(requests.filter((request) => request.startsWith("POST"))).toEqual([
+      `POST ${pages.server.url}/login`,
+    ]);
+    expect(requests.filter((request) => request.includes("password="))).toEqual([]);
+  });
+
+  test("is no job of the browser, which would write the password into the address", async () => {
+    page = await pages.open("/login.html");
+    await page.getByLabel("Password").fill("secret");
+    await page.evaluate("document.forms[0].submit()");
+    await expect.poll(() => pages.faults.splice(0)).toEqual([expect.stringContaining("form-action")]);
+    expect(page.url()).toMatch(/login.html$/);
   });
 
   test("with a wrong password says so and keeps the fields", async () => {

@@ -80,8 +80,10 @@ export function focusFirstField(box: HTMLElement): void {
   box.querySelector<HTMLElement>(FIELDS)?.focus();
 }
 
-/** Whoever corrects a field has read what was wrong with it. */
 export function startForms(): void {
+  // The pages send their forms themselves. The browser would write what was typed into the address, passwords too.
+  document.addEventListener("submit", (event) => event.preventDefault());
+  // Whoever corrects a field has read what was wrong with it.
   document.addEventListener("input", ({ target }) => clearMarks(target as Element));
 }
 

@@ -33,7 +33,7 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
 
   const now = Date.now();
   const outdated = new Set<number>();
-  /** When the cards of nobody, or of people who are removed, were written. */
+  /** When the cards of nobody, and those of removed people, were written. */
   const ownerless = new Map<number, number>();
   const columns = ["controllerId", "identifierId", "updateTime"] as const;
   for await (const slots of models.ControllerMemory.table.blocks({}, { columns }))
@@ -49,11 +49,11 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
 
   const rows = await models.Identifier.table.findAll(
     { id: [...ownerless.keys()] },
-    { columns: ["active", "employeeId", "updatedAt"] },
+    { columns: ["employeeId", "active", "updatedAt"] },
   );
   // A card that was read from a door has no owner yet, and opens it all the same. It hasn't changed since.
   const withdrawn = rows.filter(
-    ({ id, active, employeeId, updatedAt }) =>
+    ({ id, employeeId, active, updatedAt }) =>
       employeeId !== null || active !== RowState.ON || Number(updatedAt) > (ownerless.get(id) ?? 0),
   );
   return [...Array.from(outdated, changed), ...withdrawn.map(({ id }) => takenBack(id))];

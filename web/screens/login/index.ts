@@ -10,7 +10,15 @@ import { redirectAuthorizedUserToIndex } from "../../runtime/user.ts";
 /** Blanks are part of a password. */
 const asTyped = (typed: string) => typed || new Refusal(LANG_FILE.field.empty);
 
-const form = new Form(find(".j-login-form"), { login: asTyped, password: asTyped });
+const box = find(".j-login-form");
+const form = new Form(box, { login: asTyped, password: asTyped });
+
+// Whoever signs in every day types at once, and may be quicker than the texts of the page.
+form.field("login").focus();
+let isEarly = false;
+box.addEventListener("submit", () => {
+  isEarly = true;
+});
 
 void redirectAuthorizedUserToIndex((reply) => {
   if (reply) location.assign(pageAfterLogin());
@@ -18,7 +26,7 @@ void redirectAuthorizedUserToIndex((reply) => {
 
 document.addEventListener("lang-ready", () => {
   form.onSubmit(LoginUser);
-  form.field("login").focus();
+  if (isEarly) find("#login-user").click();
 });
 
 async function LoginUser(data: Typed<typeof form>, button: HTMLElement): Promise<void> {
