@@ -1,4 +1,3 @@
-import { Op } from "sequelize";
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { resetSequences } from "../../utils/resetSequences.ts";
@@ -38,8 +37,9 @@ export class TableReplacement {
       if (!isOk(emptied)) throw refusal(name, emptied);
     }
     for (const name of this.tables) await this.fill(name);
-    if (this.concernsDoors) await this.askForCards(origin);
-    const { connection } = this.models;
+    const { RequestedCardWrite, connection } = this.models;
+    // The end of the server must not leave old cards in the doors.
+    if (this.concernsDoors) unwrap(await RequestedCardWrite.askInZones(origin));
     const sequences = await resetSequences(connection.sequelize, connection.transactionInForce);
     this.goOn();
     return sequences;
@@ -96,13 +96,6 @@ export class TableReplacement {
       .map((name) => modelOf(this.models, name))
       .find((one) => one.table.name === table);
     return new Set(await model?.table.ids());
-  }
-
-  /** The end of the server must not leave old cards in the doors. */
-  private async askForCards(origin: SyncOrigin): Promise<void> {
-    const { Controller, RequestedCardWrite } = this.models;
-    const ids = await Controller.table.ids({ where: { entityId: { [Op.ne]: null } } });
-    for (const id of ids) unwrap(await RequestedCardWrite.ask(id, origin));
   }
 }
 

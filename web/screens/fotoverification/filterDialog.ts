@@ -1,6 +1,7 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import type { PassPoint } from "../../../src/routes/passageSystemController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
+import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
@@ -13,6 +14,9 @@ import { createTreeObject, type TreeRecord } from "../../widgets/trees.ts";
 import { applyFilter, type Filter, getFilterFromCockie, isFiltered, storeFilter } from "./filter.ts";
 
 type List = Exclude<keyof Filter, "direction">;
+
+const TIMEOUT_MS = 30_000;
+const AGAIN_MS = 5000;
 
 const dialog = find<HTMLDialogElement>("#filter-modal");
 const openButton = find(".j-filter-open");
@@ -49,10 +53,15 @@ async function GetDataForFilter(): Promise<void> {
   ]);
 }
 
-/** Without records there is nothing to choose, and what was chosen stays in force. */
+/** After a refusal there is nothing to choose, and what was chosen stays in force. Without an answer it asks again. */
 async function load<T>(url: string, draw: (records: T[]) => void): Promise<void> {
-  const { reply } = await QueryAjax<T[]>({ url, method: "GET" });
-  draw(reply?.data ?? []);
+  const request = { url, method: "GET", timeout: TIMEOUT_MS } as const;
+  let { reply } = await QueryAjax<T[]>(request);
+  while (!reply) {
+    await pause(AGAIN_MS);
+    ({ reply } = await QueryAjax<T[]>({ ...request, isPoll: true }));
+  }
+  draw(reply.data ?? []);
 }
 
 function DrawDirection(): void {
