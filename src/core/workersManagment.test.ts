@@ -186,6 +186,21 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
   });
 
+  test("a door outside all zones keeps the cards that open anything, and no others", async () => {
+    const everywhere = await addPerson({ 0: "ever" });
+    const somewhere = await addPerson({ 1: "never", 2: "ever" });
+    const nowhere = await addPerson({ 0: "never" });
+    const switchedOff = await addPerson({ 0: "ever" }, { active: 0 });
+    const all = [everywhere, somewhere, nowhere, switchedOff];
+    for (const { id, card } of all) {
+      await write(card, 4);
+      await models.Parameter.eventUpdate({ employeeId: id });
+    }
+    await settled();
+    const there = await Promise.all(all.map(async ({ card }) => (await tasks(card))[4]));
+    expect(there).toEqual([undefined, undefined, "never", "never"]);
+  });
+
   test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {
     const both = await addPerson([1, 2]);
     const one = await addPerson([1]);
@@ -260,9 +275,9 @@ onBothEngines((database) => {
     await settled();
     expect(await Promise.all(all.map(tasks))).toEqual([
       {},
-      { 1: "never" },
+      { 1: "never", 4: "never" },
       { 1: "ever" },
-      { 1: "ever" },
+      { 1: "ever", 4: "never" },
       { 1: "delete", 4: "delete" },
       {},
       { 1: "never", 4: "never" },

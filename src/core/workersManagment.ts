@@ -82,9 +82,14 @@ export class WorkersMangementHandlerClass {
     });
   }
 
-  /** Has these controllers, or all, write all their cards, as the tables have them now. How it ends, the logs tell. */
-  syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): void {
+  /**
+   * Has these controllers, or all, write all their cards, as the tables have them now. How it ends, the logs tell: the
+   * answer comes as soon as the end of the server can't lose the request.
+   */
+  async syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): Promise<void> {
     log.journal("SYNC_IDENTIFIERS", "APPLY_MAP_TO_ENTITIES_STATUS", " [START]");
+    const stored = await this.models.RequestedCardWrite.askInZones(origin, controllerIds);
+    if (!isOk(stored)) log.fault("SYNC_IDENTIFIERS", stored);
     const sync = async () => {
       const built = await this.build();
       log.console("SYNC_IDENTIFIERS", "BUILD_MAP_STATUS", status(built));

@@ -100,12 +100,12 @@ function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
-  const { props, lastFireHeard } = controller;
+  const { props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
   if (!isGoingIn(event.flags) || reason === ON_BY_COMMAND || !time || !isFresh(controller, event))
     return undefined;
-  if (time <= lastFireHeard) return undefined;
+  if (time <= (services.accessGate.heardFires.get(nameOf(props)) ?? 0)) return undefined;
   return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
 }
 
@@ -138,10 +138,16 @@ function isGoingIn(flags: number | null | undefined): boolean {
   return ((flags ?? 0) & 1) === 1;
 }
 
-function raise(controller: Controller, { alarm, time }: HeardFire): void {
-  controller.lastFireHeard = time;
+/** A load can give a controller another id. */
+function nameOf({ id, serial }: Controller["props"]): string {
+  return serial === null ? `id ${id}` : `serial ${serial}`;
+}
+
+function raise({ props, services }: Controller, { alarm, time }: HeardFire): void {
+  const { eventTransmiter, heardFires } = services.accessGate;
+  heardFires.set(nameOf(props), time);
   try {
-    controller.services.accessGate.eventTransmiter.transmitFireAlarm(alarm);
+    eventTransmiter.transmitFireAlarm(alarm);
   } catch (error) {
     // Whoever listens must not keep the rest of the journal from being read.
     log.fault("FIRE_EVENT", error);

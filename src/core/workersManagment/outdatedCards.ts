@@ -42,7 +42,7 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       const held = owned.get(identifierId);
       const zone = zoneOf.get(controllerId);
       if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
-      else if (zone !== undefined && !admits(held.accessRules.get(zone))) outdated.add(identifierId);
+      else if (!mayEnter(held.accessRules, zone)) outdated.add(identifierId);
       else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
       else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
     }
@@ -57,6 +57,11 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       employeeId !== null || active !== RowState.ON || Number(updatedAt) > (ownerless.get(id) ?? 0),
   );
   return [...Array.from(outdated, changed), ...withdrawn.map(({ id }) => takenBack(id))];
+}
+
+/** A door outside all zones keeps the cards of those who may enter any of them. */
+function mayEnter(rules: ZoneRules, zone: number | undefined): boolean {
+  return zone === undefined ? [...rules.values()].some(admits) : admits(rules.get(zone));
 }
 
 function isBetween(time: number | null, from: number, to: number): boolean {
