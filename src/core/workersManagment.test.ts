@@ -314,6 +314,17 @@ onBothEngines((database) => {
     await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 
+  test("once the clock is set back, cards that it had ended or begun too early are written anew", async () => {
+    const { card: ended } = await addPerson({ 1: "ever" }, { validTo: Date.now() - 50_000 });
+    const { card: begun } = await addPerson({ 1: "ever" }, { validFrom: Date.now() - 50_000 });
+    const { card: other } = await addPerson({ 1: "ever" });
+    await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
+    vi.setSystemTime(Date.now() - 100_000);
+    vi.advanceTimersByTime(1000);
+    await vi.waitFor(async () => expect(await tasks(ended)).toEqual({ 1: "ever" }), 10_000);
+    expect([await tasks(begun), await tasks(other)]).toEqual([{ 1: "ever" }, {}]);
+  });
+
   describe("the list of all cards for a door", () => {
     const listOf = async (controllerId: number) => {
       const cards = dataOf(await (devices as unknown as Lists).services.makeCardList(controllerId));

@@ -12,10 +12,15 @@ const takenBack = (identifierId: number): Change => ({
   data: { identifierId },
 });
 
-/** Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. */
+/**
+ * Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. Once the clock
+ * has been set back, some cards haven't begun yet after all, and others that were taken out haven't ended.
+ */
 export async function findBegun({ Identifier }: Models, since: number, until: number): Promise<Change[]> {
-  const validFrom = { [Op.gte]: since, [Op.lt]: until };
-  const where = { validFrom, active: RowState.ON, employeeId: { [Op.ne]: null } };
+  const between = { [Op.gte]: Math.min(since, until), [Op.lt]: Math.max(since, until) };
+  const turned =
+    until < since ? { [Op.or]: [{ validFrom: between }, { validTo: between }] } : { validFrom: between };
+  const where = { ...turned, active: RowState.ON, employeeId: { [Op.ne]: null } };
   return (await Identifier.table.findAll(where, { columns: [] })).map(({ id }) => changed(id));
 }
 
