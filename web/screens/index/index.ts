@@ -28,11 +28,14 @@ async function showAddress(): Promise<void> {
 /** The status loads itself anew, but not out of the browser's own page for a server that doesn't answer. */
 function keepStatus(): void {
   const frame = find<HTMLIFrameElement>("#monitor-iframe");
-  frame.addEventListener("load", async () => {
+  const look = async () => {
     const isThere = frame.contentDocument !== null;
     frame.style.visibility = isThere ? "" : "hidden";
     if (isThere) return;
     await pause(1000);
     frame.src = "/status";
-  });
+  };
+  frame.addEventListener("load", look);
+  // It may have failed before this script was there.
+  void look();
 }

@@ -47,6 +47,7 @@ function draw(info?: SystemInfo): void {
     <table class="system-facts"><tbody>${records().map(row)}</tbody></table>
   `;
   render(facts, find(".j-facts", box));
+  find<HTMLButtonElement>(".j-copy", box).disabled = !info;
   find(".j-machine-id", box).textContent = info ? processBigNumbers(info.id) : "";
 }
 
