@@ -1,6 +1,6 @@
 import type { Page, Request } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { newPerson, send } from "../support/places.ts";
 
 /* The cards of the site, and those that are lent to guests. */
@@ -121,6 +121,21 @@ describe("the cards", () => {
     expect(await page.locator(":focus").textContent()).toContain("Add the card");
   });
 
+  test("can be typed before their types have come, and wait for them", async () => {
+    await open(CARDS);
+    const letTypesGo = await holdBack(page, /identifiers\/types/);
+    await page.reload();
+    await button("Add the card").click();
+    await page.keyboard.type("026,11901");
+    await page.keyboard.press("Enter");
+    const [request] = await Promise.all([
+      page.waitForRequest((request) => request.method() === "POST"),
+      letTypesGo(),
+    ]);
+    expect(request.postDataJSON()).toMatchObject({ number: "1A2E7D", identifierTypeId: 1 });
+    await toast("The identifier has been successfully added");
+  });
+
   test("keep what nobody has changed", async () => {
     await open(CARDS, { "GET /employees/all/short": { code: 200, data: [] } });
     const terms = { employeeId: 1, modeType: 2, validFrom: 1_750_000_000_123 };
@@ -159,6 +174,7 @@ describe("the cards", () => {
   test("go one by one, also under a double click, come back with a reason, and go for good", async () => {
     await open(CARDS);
     const bins = page.getByRole("button", { name: "Delete" });
+    await bins.first().waitFor();
     const before = await bins.count();
     await bins.first().dblclick();
     await toast("The identifier is successfully deleted");
@@ -226,6 +242,25 @@ const FAKE_READER = `
     value: { getPorts: async () => [port], requestPort: async () => port },
   });
 `;
+
+test("whoever is being chosen stays so when the people come anew", async () => {
+  await open(GUESTS);
+  const lend = row("026,11840").getByRole("button", { name: "Issue a guest card to an employee" });
+  const person = (name: string) => page.getByRole("option", { name }).waitFor();
+  await lend.click();
+  await person("Anna Berg");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await send(page, "POST", "/worker", newPerson("Bea Bach"));
+  const letPeopleGo = await holdBack(page, /employeesActive/);
+  await lend.click();
+  await page.keyboard.type("B");
+  await page.keyboard.press("ArrowDown");
+  await letPeopleGo();
+  await person("Bea Bach");
+  await page.keyboard.press("Enter");
+  expect(await page.locator("dialog[open] .item").innerText()).toBe("Anna Berg");
+});
 
 test("a guest card is lent, prolonged and taken back, and its history tells so", async () => {
   await open(GUESTS);
