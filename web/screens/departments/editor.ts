@@ -1,4 +1,5 @@
 import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
+import { waitFor } from "../../runtime/arrivals.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
@@ -75,7 +76,7 @@ export class DepartmentEditor {
     const opening = this.#view.open(button);
     this.#show({ parentId }, opening);
     void this.#members.load(0, opening.isOpen);
-    void this.#access.open(opening);
+    this.#access.open(opening);
   }
 
   async #edit(id: number, button: HTMLElement): Promise<void> {
@@ -86,7 +87,7 @@ export class DepartmentEditor {
     );
     if (!ok || !reply.data || !opening.isOpen()) return;
     this.#show(reply.data, opening);
-    void this.#access.open({ ...opening, stored: reply.data });
+    this.#access.open({ ...opening, stored: reply.data });
   }
 
   #show(department: Partial<ListedDepartment>, opening: Opening): void {
@@ -111,11 +112,13 @@ export class DepartmentEditor {
     find(".j-schedule", box).hidden = this.#details.field("is-flexitime").checked;
   }
 
-  #save(button: HTMLElement): void {
+  async #save(button: HTMLElement): Promise<void> {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const details = this.#details.read();
     const personalSettings = this.#access.read();
-    if (!details || !personalSettings || !this.#opened) return;
-    const { opening, id } = this.#opened;
+    if (!details || !personalSettings) return;
     void runCommand({
       url: id ? `department/${id}` : "department",
       method: id ? "PUT" : "POST",
