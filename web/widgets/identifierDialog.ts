@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { StoredCard } from "../../src/routes/mangment/identifiersController.ts";
 import { whileBusy } from "../runtime/busy.ts";
 import { runCommand } from "../runtime/command.ts";
-import { openingOf } from "../runtime/dialogs.ts";
+import { isTyping, openingOf } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
 import { Form, focusFirstField, tellOfEmptyFields } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
@@ -81,7 +81,7 @@ export class IdentifierDialog {
       await this.#owner?.offer(reply?.data?.employeeId);
       return ok ? reply.data : undefined;
     });
-    if (!card || !isLast() || !isWanted()) return;
+    if (!card || !isLast() || !isWanted() || isTyping()) return;
     this.#show(card);
     this.#open(LANG_FILE.edit, onSaved);
   }
