@@ -68,8 +68,13 @@ export class DepartmentEditor {
     find(".j-back-to-list").addEventListener("click", this.#view.close);
     departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
     departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
-    startParentList(this.#details.field<HTMLSelectElement>("parent-department"));
+    startParentList(this.#parents);
+    departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.id);
     this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());
+  }
+
+  get #parents(): HTMLSelectElement {
+    return this.#details.field("parent-department");
   }
 
   #add(parentId: number, button: HTMLElement): void {
@@ -95,7 +100,7 @@ export class DepartmentEditor {
     const { edit, added } = LANG_FILE.departments;
     this.#opened = { opening, id };
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
-    offerParents(this.#details.field<HTMLSelectElement>("parent-department"), this.departments.records, id);
+    offerParents(this.#parents, this.departments.records, id);
     this.#details.fill({
       "parent-department": parentId ?? 0,
       "department-name": name,
