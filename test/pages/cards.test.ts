@@ -171,6 +171,29 @@ describe("the cards", () => {
     expect(await field("Card number").inputValue()).toBe("026,11835");
   });
 
+  test("of another list can't be taken for those that were asked for", async () => {
+    await open(CARDS);
+    const letCardsGo = await holdBack(page, /identifiers-removed/);
+    const bin = row("026,11835").getByRole("button", { name: "Delete" });
+    await bin.waitFor();
+    await page.getByLabel("Removed cards").check();
+    await expect(bin.click({ trial: true, timeout: 500 })).rejects.toThrow("inert");
+    await letCardsGo();
+    await row("026,11842").waitFor();
+  });
+
+  test("stay closed when somebody types elsewhere by the time they come", async () => {
+    await open(CARDS);
+    const letCardGo = await holdBack(page, /identifier\/2\?/);
+    await row("026,11835").getByRole("button", { name: "Change" }).click();
+    const search = page.getByPlaceholder("Search ...");
+    await search.click();
+    await letCardGo();
+    await page.locator(".btn-loading").waitFor({ state: "detached" });
+    await page.keyboard.type("026,11836");
+    expect(await search.inputValue()).toBe("026,11836");
+  });
+
   test("go one by one, also under a double click, come back with a reason, and go for good", async () => {
     await open(CARDS);
     const bins = page.getByRole("button", { name: "Delete" });
