@@ -4,10 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
-import { startSite } from "../simulator/index.ts";
+import { mixedControllers, startSite } from "../simulator/index.ts";
 import type { Models } from "../src/models/registry.ts";
 import { startThread } from "../src/utils/thread.ts";
-import { controllersOfBus, isEvacuated } from "./buses/controllers.ts";
+import { isEvacuated } from "./buses/evacuated.ts";
 import { type Figure, median } from "./figure.ts";
 
 // What a new installation has. The driver reads it when it is loaded.
@@ -29,8 +29,8 @@ export default async function measure(): Promise<Figure[]> {
   await manager.init();
   try {
     return [
-      ...(await measureDoors(models, 0, 4)),
-      ...(await measureDoors(models, 1, 104)),
+      ...(await measureDoors(models, 1, 4)),
+      ...(await measureDoors(models, 2, 104)),
       ...(await measureBadges(models)),
       ...(await measureLoad(models)),
       await measureEventLoop(models),
@@ -43,7 +43,7 @@ export default async function measure(): Promise<Figure[]> {
 }
 
 async function measureDoors(models: Models, bus: number, count: number): Promise<Figure[]> {
-  const site = await startSite({ controllers: controllersOfBus(bus, count) });
+  const site = await startSite({ controllers: mixedControllers(count, bus) });
   const converter = await drive(models, site.port, bus, count);
   const { listMap } = converter.controllersManager;
   const isFound = () => listMap.size === count && [...listMap.values()].every(({ props }) => props.idOnBus);
@@ -79,7 +79,7 @@ async function measureDoors(models: Models, bus: number, count: number): Promise
 async function measureBadges(models: Models): Promise<Figure[]> {
   const bus = 30;
   const count = 60;
-  const site = await startSite({ controllers: controllersOfBus(bus, count) });
+  const site = await startSite({ controllers: mixedControllers(count, bus) });
   const converter = await drive(models, site.port, bus, count);
   const { listMap } = converter.controllersManager;
   while (listMap.size < count || [...listMap.values()].some(({ status }) => status !== "ONLINE"))
@@ -136,8 +136,8 @@ async function measureBadges(models: Models): Promise<Figure[]> {
 
 /** The first load reads the cards that wait to be written; one after a reconnect doesn't. */
 async function measureLoad(models: Models): Promise<Figure[]> {
-  const few = await load(models, 2, 4, 10_000);
-  const many = await load(models, 3, 104, 10_000);
+  const few = await load(models, 3, 4, 10_000);
+  const many = await load(models, 4, 104, 10_000);
   return [
     { name: "first load of 104 controllers with 10,000 cards", value: many.ms, limit: 2000, unit: "ms" },
     { name: "statements of that load", value: many.statements, limit: few.statements, unit: "statements" },
@@ -227,7 +227,7 @@ async function store(models: Models, port: number, bus: number, count: number): 
   const row = { address: "127.0.0.1", port, connType: "TCP", state: "ACTIVE" };
   const { id } = await models.Converter.table.insert(row);
   const controllers = await models.Controller.table.insertAll(
-    controllersOfBus(bus, count).map(({ address, serial, type }) => ({
+    mixedControllers(count, bus).map(({ address, serial, type }) => ({
       idOnBus: address,
       serial: String(serial),
       type: ControllerTypeNum[type ?? 0] ?? "",

@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { type Site, startSite } from "../simulator/index.ts";
+import { mixedControllers, type Site, startSite } from "../simulator/index.ts";
 import type { Card, Controller } from "../src/core/controllerClass.ts";
 import type { Models } from "../src/models/registry.ts";
 import { useSettings } from "../test/support/settings.ts";
-import { controllersOfBus, isEvacuated } from "./buses/controllers.ts";
+import { isEvacuated } from "./buses/evacuated.ts";
 import type { Figure } from "./figure.ts";
 
 // What a new installation has. The driver reads it when it is loaded.
@@ -185,7 +185,7 @@ function push({ cards, large, manager }: Bus, count: number, doors = [large]): v
 async function onBus(count: number, work: (bus: Bus) => Promise<Figure[]>): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const site = await startSite({ controllers: controllersOfBus(0, count) });
+  const site = await startSite({ controllers: mixedControllers(count) });
   const { cards, owner } = await fill(models, site);
   const accessGate = new AccessGateWayClass(models);
   accessGate.isReady = true;

@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
 import { startSite } from "../simulator/index.ts";
-import { controllersOfBus } from "./buses/controllers.ts";
 import type { Figure } from "./figure.ts";
 
 // What a new installation has. The driver reads it when it is loaded.
@@ -41,7 +40,7 @@ export default async function measure(): Promise<Figure[]> {
 async function readBack(count: number) {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const site = await startSite({ controllers: controllersOfBus(0, 4) });
+  const site = await startSite();
   const large = site.controllers.find(({ cells }) => cells > CARDS);
   if (!large) throw new Error("No controller has room for so many cards");
   const memory = large.memory(0xa0, 0);

@@ -193,6 +193,10 @@ describe.each(dialects)("%s", (dialect) => {
     expect([photos().length, others]).toEqual([before.length, []]);
     await ask("PUT", `/worker/${id}`, { ...change, fullName: null });
     expect(photos()).toContain(current);
+    const unknownZone = { id: 777, workZone: "no", access: "ever" };
+    const refused = { ...change, personalSettings: { accessType: "entity", objectsSettings: [unknownZone] } };
+    expect(await ask("POST", "/worker", refused)).toMatchObject({ messageCode: "EMPLOYEE_ADD_ERROR" });
+    expect(photos()).toHaveLength(before.length);
 
     const account = { login: `guard ${dialect}`, password: "secret", role: "security", avatarUser: photo };
     await ask("POST", "/user", account);

@@ -99,6 +99,19 @@ describe("a body", () => {
   });
 });
 
+test("the log tells no address with what follows its path", async () => {
+  const printed = vi.spyOn(console, "log").mockImplementation(() => {});
+  for (const path of ["/login.html", "/login", "/register"])
+    for (const method of ["GET", "POST"] as const)
+      await api
+        .browser()
+        .send(method, `${path}?login=root&password=secret`, method === "POST" ? {} : undefined);
+  const log = printed.mock.calls.join("\n");
+  printed.mockRestore();
+  expect(log).toContain("/register");
+  expect(log).not.toContain("secret");
+});
+
 test.each([
   [200, {}],
   [200, { origin: "itself" }],

@@ -3,7 +3,7 @@
 // commands whose standard output is read by scripts can use it too.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -62,11 +62,14 @@ export function build() {
   const stamp = join(root, "build", ".built");
   if (existsSync(stamp) && statSync(stamp).mtimeMs > newestChange(sources.map((name) => join(root, name))))
     return;
+  const begin = new Date();
   rmSync(join(root, "build"), { recursive: true, force: true });
   run("npx", "tsc", "-p", "tsconfig.build.json");
   run("npx", "vite", "build", "--logLevel", "warn");
   run("node", "desktop/build.mjs");
   writeFileSync(stamp, "");
+  // Whoever saved a file meanwhile may have come too late for it.
+  utimesSync(stamp, begin, begin);
 }
 
 /** Directories count too: removing a file changes nothing else. */

@@ -1,10 +1,9 @@
 // Simulated buses in a thread of their own, so that the event loop of the server can be measured without them.
 import { parentPort, workerData } from "node:worker_threads";
-import { startSite } from "../../simulator/index.ts";
-import { controllersOfBus } from "./controllers.ts";
+import { mixedControllers, startSite } from "../../simulator/index.ts";
 
 const { first, buses, count } = workerData as { first: number; buses: number; count: number };
 const sites = await Promise.all(
-  Array.from({ length: buses }, (_, bus) => startSite({ controllers: controllersOfBus(first + bus, count) })),
+  Array.from({ length: buses }, (_, bus) => startSite({ controllers: mixedControllers(count, first + bus) })),
 );
 parentPort?.postMessage(sites.map(({ port }) => port));

@@ -1,9 +1,10 @@
+import { DatabaseError } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { useSettings } from "../../test/support/settings.ts";
 import { insertSite } from "../../test/support/site.ts";
 import type { Models } from "../models/registry.ts";
-import { failure } from "../utils/response.ts";
+import { BasicResponseFromError, failure } from "../utils/response.ts";
 import { log } from "./accessGateway/log.ts";
 import { type AccessEvent, AccessGateWayClass, type IncomingEvent } from "./accessGatewayClass.ts";
 import { __ResponseAction } from "./global.ts";
@@ -203,6 +204,26 @@ onBothEngines((database) => {
         .mockImplementationOnce((record) => push.call(models.AccessGateWayEvent, record))
         .mockResolvedValueOnce(noLine);
       expect(await recordsOf(unlocked)).toMatchObject([{ employeeId: 1 }, { employeeId: 1 }]);
+    });
+
+    test("while the disk is full waits for room, and is shown once", async () => {
+      const full = new DatabaseError(
+        Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL", sql: "" }),
+      );
+      const push = vi.spyOn(models.AccessGateWayEvent, "push");
+      for (let attempt = 0; attempt < 5; attempt++)
+        push.mockResolvedValueOnce(new BasicResponseFromError(full));
+      const shown = vi.fn();
+      gateway.eventTransmiter.on("AGW_ACCESS_EVENT", shown);
+      const [kept] = await gateway.keep([unlocked]);
+      await models.AccessGateWayEvent.empty();
+      gateway.pushEvent(kept as IncomingEvent);
+      await vi.waitFor(() => {
+        vi.advanceTimersByTime(10_000);
+        expect(gateway).toMatchObject({ eventQueue: new Map(), handlerMutex: false });
+      });
+      expect(await models.AccessGateWayEvent.table.count()).toBe(2);
+      expect(shown).toHaveBeenCalledTimes(2);
     });
 
     test("for its own sake doesn't hold up those behind it", async () => {

@@ -1,3 +1,4 @@
+import { isOutage } from "../models/database/outage.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { checkInHolder, findCard } from "./accessGateway/checkIn.ts";
@@ -19,6 +20,9 @@ const LATE_MS = 5000;
 
 /** An event that has failed so often while the database works fails for its own sake. */
 const MOST_ATTEMPTS = 3;
+
+/** Until a database that takes nothing is tried again. */
+const REST_TICKS = 20;
 
 const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";
 const WITHOUT_EMPLOYEE = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
@@ -47,6 +51,11 @@ export class AccessGateWayClass {
   isReady = false;
   /** Since when records of the doors have been on their way into the tables, by who brings them. */
   readonly unstored = new Map<object, number>();
+  /**
+   * When the last fire began for which each controller has raised the alarm, on its own clock. It outlives a load of the
+   * database, after which the journals are read again.
+   */
+  readonly heardFires = new Map<string, number>();
 
   /** By the ids under which they wait in the table, as far as they do. */
   private readonly eventQueue = new Map<unknown, IncomingEvent>();
@@ -56,6 +65,7 @@ export class AccessGateWayClass {
   private isStopped = false;
   /** Of the event that is the next. */
   private failedAttempts = 0;
+  private ticksToRest = 0;
   private lastWaitingId = 0;
   private timer: NodeJS.Timeout | undefined;
   private readonly codeless = new CodelessEvents();
@@ -170,6 +180,10 @@ export class AccessGateWayClass {
   }
 
   private queueHandler(): void {
+    if (this.ticksToRest > 0) {
+      this.ticksToRest--;
+      return;
+    }
     if (this.handlerMutex || this.eventQueue.size === 0) return;
     this.handlerMutex = true;
     this.underWay = this.handleQueue();
@@ -193,9 +207,13 @@ export class AccessGateWayClass {
     }
   }
 
-  /** Whether a failed event is given up. It must not hold up those behind it, unless the database is down for all. */
+  /** Whether a failed event is given up. It must not hold up those behind it, unless the database takes none of them. */
   private async isHopeless({ waitingId }: IncomingEvent, failed: BasicResponse): Promise<boolean> {
     log.fault("QUEUE_HANDLER", failed.message);
+    if (isOutage(failed)) {
+      this.ticksToRest = REST_TICKS;
+      return false;
+    }
     const isOfDatabase = failed.status === "ERROR" || failed.status === "UNEXPTED_ERROR";
     if (isOfDatabase && ++this.failedAttempts < MOST_ATTEMPTS) return false;
     this.failedAttempts = 0;

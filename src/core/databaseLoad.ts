@@ -104,7 +104,7 @@ async function beginAnew(
   await reload?.catch((error) => log.fault(SUB_MODULE, `Converters reload after import failed: ${error}`));
   // Until now the old controllers could have told it something.
   await AccessGateWay?.init();
-  if (reload && concernsDoors) WorkersMangement?.syncIdentifiers(originOf(log));
+  if (reload && concernsDoors) await WorkersMangement?.syncIdentifiers(originOf(log));
 }
 
 function originOf({ user }: ModuleLog) {

@@ -52,6 +52,11 @@ onBothEngines((database) => {
     expect(await service.getQtyLockModesByEmployee(employeeId)).toMatchObject({ data: { qty: 2 } });
   });
 
+  test("of two periods that come at once, and share an instant, one is refused", async () => {
+    const added = await Promise.all([service.addPeriod(span(-5, 5)), service.addPeriod(span(0, 9))]);
+    expect(added.map(({ status }) => status)).toEqual(["OK", "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS"]);
+  });
+
   test("the nearest period is the one in force, then the next to come", async () => {
     expect(await service.getNearestPeriod(employeeId)).toMatchObject({ status: "ERROR_NOT_FOUND" });
     expect(await service.getLockModesByEmployee(employeeId)).toMatchObject({ status: "OK" });

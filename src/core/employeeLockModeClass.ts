@@ -2,6 +2,7 @@ import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMo
 import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import { Turns } from "../utils/turns.ts";
 import { ModuleLog } from "./moduleLog.ts";
 
 /** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
@@ -25,6 +26,9 @@ export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & {
 
 const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
 
+/** By the ids of the employees: each change relies on the periods that it has found. */
+const changes = new Turns();
+
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
 export class EmployeeLockModeClass {
   constructor(private readonly models: Pick<Models, "EmployeesLockMode"> = running) {}
@@ -33,10 +37,12 @@ export class EmployeeLockModeClass {
     return logged("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
       const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const substatus = substatusOf(period);
-      await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
-      const row = { ...entered, employeeId, substatus };
-      return ok("Period added done successfully", shown(unwrap(await this.table.addPeriod(row))));
+      const row = { ...entered, employeeId, substatus: substatusOf(period) };
+      const added = await changes.take(employeeId, async () => {
+        await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
+        return this.table.addPeriod(row);
+      });
+      return ok("Period added done successfully", shown(unwrap(added)));
     });
   }
 
@@ -46,8 +52,11 @@ export class EmployeeLockModeClass {
       const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
       const substatus = substatusOf(period);
       const { employeeId } = unwrap(await this.table.getById(id));
-      await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
-      unwrap(await this.table.updatePeriod({ id, ...entered, substatus }));
+      const updated = await changes.take(employeeId, async () => {
+        await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
+        return this.table.updatePeriod({ id, ...entered, substatus });
+      });
+      unwrap(updated);
       return ok("Period added done successfully", await this.read(id));
     });
   }
@@ -66,9 +75,7 @@ export class EmployeeLockModeClass {
       const now = Date.now();
       const periods = unwrap(await this.table.getAllByEmployee(employeeId));
       // They come in the order of their beginnings.
-      const nearest = periods.find(
-        ({ dateFrom, dateTo }) => dateFrom > now || (dateFrom < now && dateTo > now),
-      );
+      const nearest = periods.find(({ dateTo }) => dateTo > now);
       return nearest
         ? ok("Get nearest period done successfully", [shown(nearest)])
         : failure("ERROR_NOT_FOUND", "Does not found any nearest period", []);
@@ -104,9 +111,12 @@ export class EmployeeLockModeClass {
     });
   }
 
-  /** The periods that have taken cards out of the doors and are over, by their time or because an operator says so. */
+  /**
+   * The periods that have taken cards out of the doors and are over, by their time or because an operator says so. Whoever asks
+   * every second tells of failures.
+   */
   getEnded(): Promise<BasicResponse<EmployeesLockModeRow[]>> {
-    return logged("LOCK_MODE_CHECK_BY_ID", async () => {
+    return attempt(async () => {
       const now = Date.now();
       const periods = await this.table.table.findAll({ state: STATE_TYPE.IN_PROCESS });
       return ok(

@@ -98,6 +98,7 @@ export class EmployeesClass {
     const employee = { ...sent, state: RowState.ON, imgDist: await photos.store(avatar) };
     const added = await addWithAccess(employee);
     if (!isOk(added)) {
+      await photos.delete(employee.imgDist);
       const isInvalid = added.status === "ERROR_INVALID_DATA";
       const details = labelled({ "Employee full name": sent.fullName, MESSAGE: added.message });
       return { key: isInvalid ? "EMPLOYEE_ADD_ERROR_INVALID_DATA" : "EMPLOYEE_ADD_ERROR", details };

@@ -119,7 +119,8 @@ function codeOf(number: string): Uint8Array | undefined {
   return Uint8Array.from(Buffer.from(number.padStart(2 * CODE_SIZE, "0"), "hex"));
 }
 
-function isDenied({ active, validFrom, validTo }: Identifier): boolean {
+/** Whether the card opens nothing now, whatever its owner may do. */
+export function isDenied({ active, validFrom, validTo }: Identifier): boolean {
   const now = Date.now();
   return active === 0 || (!!validFrom && now <= validFrom) || (!!validTo && now >= validTo);
 }

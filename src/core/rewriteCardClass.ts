@@ -61,6 +61,10 @@ export class RewriteIdentifierClass {
 
   async bringBack(): Promise<void> {
     const periods = unwrap(await this.lockModes.getEnded());
+    const ids = new Set(periods.map(({ id }) => id));
+    // One that has been prolonged since will end again.
+    for (const id of this.returning.keys()) if (!ids.has(id)) this.returning.delete(id);
+
     const ended = periods.filter(({ id }) => !this.returning.has(id));
     const changes = ended.map(({ employeeId }) => ({ event: "LOCK_MODE_END", data: { employeeId } }));
     if (ended.length > 0) await bringCardsToDoors(this.models, this.doors, changes);

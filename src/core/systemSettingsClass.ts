@@ -4,6 +4,7 @@ import type { SettingRecord, SettingValue } from "../models/systemSettingsModel.
 import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { isCronExpression } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
+import { labelled, reasonOf } from "./outcome.ts";
 
 /** The value of `time_zone_value` while no zone has been chosen. */
 const DEFAULT_TIME_ZONE_ID = 666;
@@ -34,18 +35,18 @@ export class SystemSettingClass {
     if (typeof value !== dataType) {
       const message = `wrong type src type: ${typeof value} -> dst type: ${dataType}`;
       const refusal = failure("ERROR_BAD_FORMAT", message, this.props);
-      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_TYPE", reason(refusal));
+      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_TYPE", labelled(reasonOf(refusal)));
       this.parent.emit("change", refusal);
       return refusal;
     }
     if (CRON_SETTINGS.includes(name) && !isCronExpression(String(value))) {
       const refusal = failure("ERROR_BAD_FORMAT", `wrong cron expression [${value}] for ${name}`, this.props);
-      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_CRON", reason(refusal));
+      log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_CRON", labelled(reasonOf(refusal)));
       return refusal;
     }
     const stored = await this.parent.models.SystemSetting.set({ ...this.props, value });
     if (!isOk(stored)) {
-      log.console("SET", "SYSTEM_SETTING_SET_ERROR", reason(stored));
+      log.console("SET", "SYSTEM_SETTING_SET_ERROR", labelled(reasonOf(stored)));
       return stored as BasicResponse<never>;
     }
     this.props.value = value;
@@ -69,7 +70,7 @@ export class SytemSettingsClass extends EventEmitter {
     try {
       const stored = await models.SystemSetting.get();
       if (isOk(stored)) settings.hold(await withTimeZone(stored.data, models));
-      else log.console("BUILD", "BUILD_SYSTEM_SETTING_WARN", reason(stored));
+      else log.console("BUILD", "BUILD_SYSTEM_SETTING_WARN", labelled(reasonOf(stored)));
     } catch (error) {
       log.fault("BUILD", error);
     }
@@ -98,7 +99,7 @@ export class SytemSettingsClass extends EventEmitter {
   async setToDefault(): Promise<BasicResponse<SettingRecord[]>> {
     const result = await this.models.SystemSetting.setToDefault();
     if (!isOk(result)) {
-      log.console("SET_TO_DEFAULT", "SYSTEM_SETTING_SET_DEFAULT_ERROR", reason(result));
+      log.console("SET_TO_DEFAULT", "SYSTEM_SETTING_SET_DEFAULT_ERROR", labelled(reasonOf(result)));
       return result;
     }
     const records = await withTimeZone(result.data, this.models);
@@ -124,8 +125,4 @@ async function withTimeZone(records: SettingRecord[], models: Models): Promise<S
   setting.value = zone.id;
   await models.SystemSetting.set(setting);
   return records;
-}
-
-function reason({ status, message }: BasicResponse): string {
-  return ` STATUS: [${status}] MESSAGE: [${message}]`;
 }

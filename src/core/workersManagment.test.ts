@@ -7,6 +7,7 @@ import { failure } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { MakeCardList } from "./controllerClass.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
+import { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import { WorkersMangementHandlerClass } from "./workersManagment.ts";
 
 /* Three doors of the zones 1, 2 and 3, and a fourth one outside. None is connected: what they have to do is stored. */
@@ -185,6 +186,21 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
   });
 
+  test("a door outside all zones keeps the cards that open anything, and no others", async () => {
+    const everywhere = await addPerson({ 0: "ever" });
+    const somewhere = await addPerson({ 1: "never", 2: "ever" });
+    const nowhere = await addPerson({ 0: "never" });
+    const switchedOff = await addPerson({ 0: "ever" }, { active: 0 });
+    const all = [everywhere, somewhere, nowhere, switchedOff];
+    for (const { id, card } of all) {
+      await write(card, 4);
+      await models.Parameter.eventUpdate({ employeeId: id });
+    }
+    await settled();
+    const there = await Promise.all(all.map(async ({ card }) => (await tasks(card))[4]));
+    expect(there).toEqual([undefined, undefined, "never", "never"]);
+  });
+
   test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {
     const both = await addPerson([1, 2]);
     const one = await addPerson([1]);
@@ -244,7 +260,8 @@ onBothEngines((database) => {
     const begun = await addPerson({ 1: "ever" }, { validFrom: before + 1 });
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
-    const all = [kept, withdrawn, begun, switchedOff, taken, found].map(({ card }) => card);
+    const removed = await addPerson({ 1: "ever" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
     await models.ControllerMemory.table.update(
       { updateTime: before },
@@ -252,17 +269,39 @@ onBothEngines((database) => {
     );
     await models.Identifier.table.update({ active: 0 }, { id: switchedOff.card });
     await models.Identifier.table.update({ employeeId: null }, { id: taken.card });
+    await models.Employee.table.update({ state: 2 }, { id: removed.id });
     start();
     await vi.waitFor(async () => expect(Object.keys(await tasks(taken.card))).toHaveLength(2), 10_000);
     await settled();
     expect(await Promise.all(all.map(tasks))).toEqual([
       {},
-      { 1: "never" },
+      { 1: "never", 4: "never" },
       { 1: "ever" },
-      { 1: "ever" },
+      { 1: "ever", 4: "never" },
       { 1: "delete", 4: "delete" },
       {},
+      { 1: "never", 4: "never" },
     ]);
+  });
+
+  test("a lock period that is prolonged after its end gives the cards back when it ends again", async () => {
+    const { ControllerAction, EmployeesLockMode, ReasonsLockMode } = models;
+    const { id: employeeId, card } = await addPerson({ 1: "ever" });
+    const { id: reasonId } = await ReasonsLockMode.table.insert({ fullTitel: "Leave", abbreviation: "L" });
+    const [dateFrom, dateTo] = [Date.now() - 5000, Date.now() - 1];
+    const period = { dateFrom, dateTo, status: true, state: 1, substatus: 1 };
+    const { id } = await EmployeesLockMode.table.insert({ ...period, employeeId, reasonId });
+    const job = new RewriteIdentifierClass(models, devices.cards);
+    job.stop();
+    await job.bringBack();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
+
+    await EmployeesLockMode.table.update({ dateTo: Date.now() + 5000 }, { id });
+    await job.bringBack();
+    await ControllerAction.table.delete({ identifierId: card });
+    vi.advanceTimersByTime(5001);
+    await job.bringBack();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
   });
 
   test("a card that becomes valid is written anew within a minute", async () => {

@@ -65,7 +65,6 @@ const columns = {
   clearMemory: boolean({ required: true, default: false }),
   /** The clock follows the site's time zone, not the controller's own. */
   activeGeneralTime: boolean({ required: true, default: true }),
-  /** Where the next read of the event journal begins; null before the first. */
   /** How far our tables have its journal, or `WHOLE_JOURNAL`. None before the first read. */
   readEventPointer: integer(),
   converterId: reference("Converters", { required: true, onDelete: "CASCADE" }),

@@ -95,8 +95,12 @@ test.each([
   ["PUT", { controller_id: "x" }, []],
 ])("%s with %j has these controllers write all their cards", async (method, body, chosen) => {
   push.mockReset();
+  await models.RequestedCardWrite.table.delete();
   const started = await api.send(method, "/workersManagment/workers/sync", body);
   expect(started).toMatchObject({ status: 200, messageCode: "ACCESS_RULES_FORCE_SYNC_OK", data: [] });
+  // The server may end before the rules are worked out.
+  const stored = await models.RequestedCardWrite.table.findAll();
+  expect(stored.map(({ controllerId }) => controllerId)).toEqual(chosen);
   await vi.waitFor(() => expect(push).toHaveBeenCalled());
   const [controllers, , origin] = push.mock.lastCall ?? [];
   expect((controllers as { id: number }[]).map(({ id }) => id)).toEqual(chosen);

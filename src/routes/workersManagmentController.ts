@@ -48,11 +48,11 @@ router.get(
 );
 
 /** How a synchronisation goes on, its controllers tell. */
-const sync = route(EMPLOYEE_MANAGMENT, "ACCESS_RULES_GET", "exceptions", (request) => {
+const sync = route(EMPLOYEE_MANAGMENT, "ACCESS_RULES_GET", "exceptions", async (request) => {
   const { body, user } = request;
   const chosen = body?.controller_id ?? body?.["controller_id[]"];
   const origin = { mode: "MANUAL", user: user?.login || "-" } as const;
-  builder(request).syncIdentifiers(origin, chosen === undefined ? undefined : idsOf(chosen));
+  await builder(request).syncIdentifiers(origin, chosen === undefined ? undefined : idsOf(chosen));
   return { key: "ACCESS_RULES_FORCE_SYNC_OK", data: [] };
 });
 

@@ -79,7 +79,12 @@ async function store(
   const [, content] = raw.split(",");
   if (content === undefined) return failure("ERROR_INVALID_DATA", "The picture is no data URL.");
   const dst = `.${created.data.link}/${uuid()}.${extensionOf(type)}`;
-  await writeFile(pathOf(dst), Buffer.from(content, "base64"));
+  try {
+    await writeFile(pathOf(dst), Buffer.from(content, "base64"));
+  } catch (error) {
+    await rm(pathOf(dst), { force: true });
+    throw error;
+  }
   return ok("WR_OK", { dst });
 }
 

@@ -1,11 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Page, WebSocketRoute } from "playwright-core";
+import type { Page, Request, WebSocketRoute } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import en from "../../lang/en.json" with { type: "json" };
 import type { Snapshot } from "../../src/routes/fotoVerificationController.ts";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { openYard } from "../support/yard.ts";
 
 const PATH = "/fotoverification.html";
@@ -148,6 +148,43 @@ test("a face stays with its name, however late it comes", async () => {
   await page.context().close();
 });
 
+test("whoever passes while the list is on its way is in it once", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(2) } });
+  const bringList = await holdBack(page, /verification.event/);
+  const socket = await replaceSocket(page);
+  for (const [place, fullName] of ["Dora", "Emil", "Anna Berg"].entries())
+    show(socket, place ? 10 + place : 10, { fullName });
+  await rows(page).getByText("Emil").waitFor();
+  await bringList();
+  await rows(page)
+    .getByText(names[1] ?? "")
+    .waitFor();
+  const listedNames = async () =>
+    (await rows(page).locator("td:nth-child(2) div").allInnerTexts()).map((name) => name.replace(" ?", ""));
+  expect(await listedNames()).toEqual(["Emil", "Dora", names[0], names[1]]);
+  // The list was quicker than the socket.
+  show(socket, 0);
+  await soon(listedNames).toEqual(["Anna Berg", "Emil", "Dora", names[1]]);
+  await page.context().close();
+});
+
+test("a socket in doubt serves until there is another, and the page says how long it has been waiting", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
+  const sockets = await watchSockets(page);
+  await page.reload();
+  await soon(() => sockets[0]?.sent).toHaveLength(1);
+  const connect = await holdBack(page, /verification.connection/);
+  await page.evaluate('document.dispatchEvent(new Event("connection-back"))');
+  await line(page).getByText("No connection to the server since").waitFor();
+  const [first] = sockets;
+  if (first) show(first.route, 1, { fullName: "Dora" });
+  await card(page).getByText("Dora").waitFor();
+  await connect();
+  await soon(() => sockets[1]?.sent).toHaveLength(1);
+  await line(page).waitFor({ state: "detached" });
+  await page.context().close();
+});
+
 /** Sockets that the test closes, and what each of them was sent. */
 async function watchSockets(page: Page) {
   const sockets: { route: WebSocketRoute; sent: { cmd: string; data: unknown }[] }[] = [];
@@ -172,9 +209,16 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   const sockets = await watchSockets(page);
   port = 1;
   await page.clock.install();
-  // In one leap the requests that are under way would time out.
+  const underWay = new Set<Request>();
+  page.on("request", (request) => underWay.add(request));
+  page.on("requestfinished", (request) => underWay.delete(request));
+  page.on("requestfailed", (request) => underWay.delete(request));
+  // Requests would time out if the clock ran ahead of their answers.
   const pass = async (seconds: number) => {
-    for (let second = 0; second < seconds; second++) await page.clock.runFor(1000);
+    for (let second = 0; second < seconds; second++) {
+      await soon(() => underWay.size).toBe(0);
+      await page.clock.runFor(1000);
+    }
   };
   await page.reload();
   await soon(() => sockets[0]?.sent).toHaveLength(1);

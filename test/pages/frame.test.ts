@@ -216,6 +216,31 @@ test("the fire button is within reach while a dialog is open", async () => {
   await click;
 });
 
+test("the fire button works without the rest of the page, and before the mode is known", async () => {
+  const missing = ["/mode", "/system-settings", "/user", "/user/menu"].map((path) => [`GET ${path}`, never]);
+  const replies = { ...Object.fromEntries(missing), "POST /mode": { code: 200 } };
+  page = await pages.open("/version", { login: root, replies });
+  await page.goto("/index.html");
+  page.on("dialog", (dialog) => dialog.accept());
+  const [request] = await Promise.all([
+    page.waitForRequest((request) => request.method() === "POST"),
+    page.getByRole("button", { name: "No fire information" }).click(),
+  ]);
+  expect(request.postDataJSON()).toEqual({ mode: "FIRE" });
+});
+
+test("the fire button stays under the pointer when the name of the user comes", async () => {
+  page = await pages.open("/version", { login: guard, language: "en" });
+  const answer = await holdBack(page, /\/user\?/);
+  await page.goto("/index.html");
+  const fire = page.getByRole("button", { name: "Activate fire regime" });
+  await fire.waitFor();
+  const place = await fire.boundingBox();
+  await answer();
+  await page.getByText("GGG").waitFor();
+  expect(await fire.boundingBox()).toEqual(place);
+});
+
 test("no second switch can be asked for while the first is under way", async () => {
   page = await pages.open("/index.html", { login: root, replies: { "POST /mode": never } });
   await page.clock.install();
@@ -275,6 +300,17 @@ describe("the profile", () => {
     await expect.poll(() => avatar.getAttribute("style")).toContain("uploads/user-avatar");
     await page.getByRole("button", { name: "Delete" }).click();
     await expect.poll(() => avatar.getAttribute("style")).toBe("");
+  });
+
+  test("can't be saved before it has come, which would empty it", async () => {
+    const replies = { "GET /user": never };
+    page = await pages.open("/profile.html", { login: guard, language: "en", replies });
+    const changes: string[] = [];
+    page.on("request", (request) => request.method() === "PUT" && changes.push(request.url()));
+    await page.getByLabel("Email address").focus();
+    await page.keyboard.press("Enter");
+    await page.locator(".j-change-info").click({ force: true });
+    expect(changes).toEqual([]);
   });
 
   test("changes the password, unless the two entries differ", async () => {

@@ -29,7 +29,8 @@ export function markBack(what: string): void {
 }
 
 function showLosses(): void {
-  if (!losses.size) line.hide();
+  // Before it has its texts the page shows that it waits.
+  if (!losses.size || !LANG_FILE.frame) line.hide();
   else
     line.show(LANG_FILE.frame.connectionLost.replace("_SINCE_", instantText(Math.min(...losses.values()))));
 }

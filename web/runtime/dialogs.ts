@@ -20,6 +20,22 @@ export function isTyping(): boolean {
   return Boolean(document.activeElement?.closest(field));
 }
 
+/** Opens a dialog before its content is here, so that nothing else can be opened meanwhile. A failure closes it. */
+export async function openWhile(dialog: HTMLDialogElement, load: Promise<boolean>): Promise<void> {
+  dialog.showModal();
+  const { isOpen, close } = openingOf(dialog);
+  if (!(await load) && isOpen()) close();
+}
+
+/** For a dialog that comes by itself: it waits until no other one takes what is typed. */
+export async function allDialogsClosed(): Promise<void> {
+  for (;;) {
+    const dialog = document.querySelector("dialog[open]");
+    if (!dialog) return;
+    await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
+  }
+}
+
 export function openingOf(dialog: HTMLDialogElement): Opening {
   let isOpen = dialog.open;
   const end = () => {

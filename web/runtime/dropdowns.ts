@@ -20,6 +20,9 @@ export function startDropdowns(): void {
     (box.firstElementChild as HTMLElement).focus();
   });
   document.addEventListener("focusin", ({ target }) => closeAllBut(boxOf(target)));
+}
+
+export function openMenuByPointing(): void {
   for (const box of document.querySelectorAll<HTMLElement>("#headerMenuCollapse .dropdown"))
     openByPointing(box);
 }

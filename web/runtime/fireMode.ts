@@ -1,4 +1,3 @@
-import { buttonLoader } from "./busy.ts";
 import { runCommand } from "./command.ts";
 import { LANG_FILE } from "./language.ts";
 import { LatestAnswer } from "./latest.ts";
@@ -30,8 +29,7 @@ export function startFireMode(): void {
     if (target instanceof HTMLDialogElement && !isOver(target, event) && isOver(button, event))
       button.click();
   });
-  buttonLoader(button, "start");
-  void showMode(button).then(() => buttonLoader(button, "stop"));
+  void showMode(button);
   void new Poll(
     () => showMode(button, true),
     () => POLL_MS,

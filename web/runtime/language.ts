@@ -35,13 +35,14 @@ export async function loadLanguage(): Promise<void> {
   LANG_FILE = await load<Dictionary>(`/langs/${LANG_SYSTEM}`);
 }
 
-/** Fills in the texts of the page, once its markup is complete. */
+/** Fills in the texts of the markup that is there so far. */
 export function showLanguage(): void {
   document.documentElement.lang = LANG_SYSTEM;
   fillTemplate(document.body, LANG_FILE);
   const languages = select();
-  languages?.replaceChildren(...LANG_IN_SYSTEM.map((code) => new Option(code.toUpperCase(), code)));
-  if (languages) languages.value = LANG_SYSTEM;
+  if (!languages || languages.length) return;
+  languages.append(...LANG_IN_SYSTEM.map((code) => new Option(code.toUpperCase(), code)));
+  languages.value = LANG_SYSTEM;
 }
 
 export function chosenLanguage(
@@ -61,7 +62,7 @@ export function checkLangInSystem(code: string): void {
 
 /** Each language has its address, so that the browser may keep it; no other request of the pages is cached. */
 async function load<T>(path: string): Promise<T> {
-  const { data }: { data: T } = await (await fetchFile(path)).json();
+  const { data }: { data: T } = JSON.parse(await fetchFile(path));
   return data;
 }
 

@@ -8,14 +8,17 @@ export function isAdministrator(): boolean {
   return ROLE_MENU?.name === "administrator";
 }
 
+export async function loadRoleMenu(): Promise<void> {
+  ROLE_MENU = await askUntilAnswered<RoleMenu>({ url: "user/menu", method: "GET" });
+}
+
 /** Builds the menu out of clones of the two items in its template. */
-export async function buildMenu(box: Element): Promise<void> {
+export function buildMenu(box: Element): void {
   const prototypes = {
     group: take(box, "j-menu-btn-dropdown"),
     link: take(box, "j-menu-btn"),
   };
-  ROLE_MENU = await askUntilAnswered<RoleMenu>({ url: "user/menu", method: "GET" });
-  for (const [key, entry] of Object.entries(ROLE_MENU.menu ?? {})) {
+  for (const [key, entry] of Object.entries(ROLE_MENU?.menu ?? {})) {
     const item = (entry.sub ? prototypes.group : prototypes.link).cloneNode(true) as Element;
     const heading = item.querySelector(".nav-link");
     if (heading) label(heading, key, entry.icon);

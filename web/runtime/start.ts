@@ -3,12 +3,12 @@ import { startBoards } from "./boards.ts";
 import { startBusyButtons } from "./busy.ts";
 import { startCards } from "./cards.ts";
 import { startDialogs } from "./dialogs.ts";
-import { startDropdowns } from "./dropdowns.ts";
+import { openMenuByPointing, startDropdowns } from "./dropdowns.ts";
 import { fetchFile } from "./files.ts";
 import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
 import { loadLanguage, showLanguage, startLanguageSelect } from "./language.ts";
-import { buildMenu, isAdministrator, muteMissingPage } from "./menu.ts";
+import { buildMenu, isAdministrator, loadRoleMenu, muteMissingPage } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
@@ -24,6 +24,7 @@ startBusyButtons();
 startDialogs();
 startForms();
 startCards();
+startDropdowns();
 startTips();
 startSwatches();
 startLanguageSelect();
@@ -35,8 +36,8 @@ async function start(): Promise<void> {
   const menu = document.querySelector("#headerMenuCollapse");
   const language = loadLanguage();
   if (header && menu) {
-    await Promise.all([getSystemSettings(), fetchInto(header, "header-container"), loadMenu(menu)]);
-    finishHeader(header);
+    const inHeader = loadHeader(header, language);
+    await Promise.all([getSystemSettings(), inHeader, loadMenu(menu, inHeader)]);
   }
   document.dispatchEvent(new Event("header-box-ready"));
   await language;
@@ -47,28 +48,39 @@ async function start(): Promise<void> {
 }
 
 document.addEventListener("lang-ready", () => {
-  startTheme();
-  startDropdowns();
-  startMenuFolding();
-  startFireMode();
-  void getAuthorizedUserInfo().then(getVersionInfo);
   const thisYear = document.querySelector(".j-notice-year");
   if (thisYear) thisYear.textContent = `-${new Date().getFullYear()}`;
 });
 
-async function loadMenu(box: Element): Promise<void> {
-  if (await fetchInto(box, "menu-container")) await buildMenu(box);
+/** The fire button is in it, which waits for nothing but its texts. */
+async function loadHeader(box: Element, language: Promise<void>): Promise<void> {
+  const template = fetchTemplate("header-container");
+  await language;
+  box.innerHTML = await template;
+  for (const link of box.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
+  showLanguage();
+  startFireMode();
+  startTheme();
+  void getAuthorizedUserInfo().then(getVersionInfo);
 }
 
-/** A template that the server hasn't got leaves its box empty. */
-async function fetchInto(box: Element, template: string): Promise<boolean> {
-  const reply = await fetchFile(`/html-model/${template}.html`);
-  if (!reply.ok) return false;
-  box.innerHTML = await reply.text();
-  return true;
+async function loadMenu(box: Element, header: Promise<void>): Promise<void> {
+  const [template] = await Promise.all([fetchTemplate("menu-container"), loadRoleMenu(), header]);
+  box.innerHTML = template;
+  buildMenu(box);
+  offerAccounts();
+  showLanguage();
+  openMenuByPointing();
+  startMenuFolding();
 }
 
-function finishHeader(header: Element): void {
-  if (!isAdministrator()) header.querySelector('a[href="/system-users.html"]')?.remove();
-  for (const link of header.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
+function fetchTemplate(name: string): Promise<string> {
+  return fetchFile(`/html-model/${name}.html`);
+}
+
+/** The template hides what only administrators may open until the role of the user is known. */
+function offerAccounts(): void {
+  const link = document.querySelector<HTMLElement>('#header-box a[href="/system-users.html"]');
+  if (isAdministrator()) link?.removeAttribute("hidden");
+  else link?.remove();
 }

@@ -1,5 +1,6 @@
 import type { OwnAccount } from "../../src/routes/users.ts";
 import { LANG_FILE, textUnder } from "./language.ts";
+import { askUntilAnswered } from "./polls.ts";
 import { QueryAjax, type Reply } from "./requests.ts";
 import { trunc } from "./text.ts";
 
@@ -8,11 +9,13 @@ const NAME_LENGTH = 15;
 /** The signed-in account. Each member is null when it is empty. */
 export type SignedInUser = OwnAccount;
 
+export function askForUser(): Promise<SignedInUser> {
+  return askUntilAnswered({ url: "user", method: "GET" });
+}
+
 /** Fills in who is signed in, in the header. */
 export async function getAuthorizedUserInfo(): Promise<void> {
-  const { ok, reply } = await QueryAjax<SignedInUser>({ url: "user", method: "GET", isQuiet: true });
-  if (!ok || !reply.data) return;
-  const { user, fullName, shortName, imgDist, role } = reply.data;
+  const { user, fullName, shortName, imgDist, role } = await askForUser();
   write(".j-system-user-name", trunc(shortName || fullName || user || "", NAME_LENGTH));
   const roles = LANG_FILE.systemUser?.managementUser?.role;
   write(".j-system-user-role", role ? (textUnder(roles, role) ?? "-") : "");

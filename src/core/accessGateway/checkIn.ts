@@ -1,3 +1,4 @@
+import { isOutage } from "../../models/database/outage.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
 import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
@@ -60,7 +61,6 @@ export async function findCard(
   return { identId: id, emploeeProps: null };
 }
 
-/** That nobody could be asked doesn't make a card unknown: the event is tried again. */
 async function lookUp({ Identifier }: Models, code: string) {
   const found = await Identifier.checkinCode(code);
   if (!isOk(found) && found.status !== "ERROR_NOT_FOUND") throw found;
@@ -70,20 +70,27 @@ async function lookUp({ Identifier }: Models, code: string) {
 async function checkInEmploee({ Employee }: Models, identProps: IdentifierRecord) {
   const { id: identId, employeeId } = identProps;
   const employee = employeeId
-    ? await Employee.checkInCode(employeeId, identId)
+    ? answered(await Employee.checkInCode(employeeId, identId))
     : failure("ERROR_ACCESS_DENIED", "Identifier is not assigned to an employee.");
   if (isOk(employee)) return { identId, identProps, emploeeProps: employee.data };
   return { identId, identProps, emploeeProps: null, refusal: employee };
 }
 
-function addIdentifierToSystem({ Identifier }: Models, number: string) {
+async function addIdentifierToSystem({ Identifier }: Models, number: string) {
   const validFrom = Date.now();
-  return Identifier.createByProps({
+  const added = await Identifier.createByProps({
     number,
     active: setting("idtnf_def_act_state") === true,
     validFrom,
     validTo: validFrom + Number(setting("idtnf_def_period")),
   });
+  return answered(added);
+}
+
+/** That nobody could be asked makes no stranger of anybody: the event is tried again. */
+function answered<T>(result: BasicResponse<T>): BasicResponse<T> {
+  if (isOutage(result)) throw result;
+  return result;
 }
 
 function isAddingAllowed(): boolean {

@@ -12,6 +12,9 @@ const { EVENT_SOURCE_INSIDE: ENTRY, EVENT_SOURCE_OUTSIDE: EXIT } = EventSource;
 
 /** Makes the records of the access journal out of events: where each belongs, and one or two of them. */
 export class AccessWorkflow {
+  /** The waiting event that listeners have heard of last. */
+  private toldId?: number;
+
   constructor(
     private readonly models: Models,
     private readonly eventTransmiter: AGWEventGeneratorClass,
@@ -41,9 +44,8 @@ export class AccessWorkflow {
     if (waitingId !== undefined) await this.models.WaitingAccessEvent.table.delete({ id: waitingId });
   }
 
-  /** Listeners hear of people before the records are stored. */
   private write(events: AccessEvent[], waitingId?: number): Promise<LastAccess[]> {
-    for (const event of events) if (event.emploeeProps) this.eventTransmiter.transmit({ ...event });
+    this.tell(events, waitingId);
     return this.models.connection.transaction(async () => {
       const written: LastAccess[] = [];
       for (const { emploeeProps, exitZone, identProps, code, ...fields } of events) {
@@ -54,6 +56,13 @@ export class AccessWorkflow {
       await this.forget(waitingId);
       return written;
     });
+  }
+
+  /** Listeners hear of people before the records are stored, and once, however often that fails. */
+  private tell(events: AccessEvent[], waitingId?: number): void {
+    if (waitingId !== undefined && waitingId === this.toldId) return;
+    this.toldId = waitingId;
+    for (const event of events) if (event.emploeeProps) this.eventTransmiter.transmit({ ...event });
   }
 
   /** A guest who leaves the site can't come back with the same card, if the card says so. */

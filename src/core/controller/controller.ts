@@ -84,8 +84,6 @@ export class Controller {
   firesKnownAt = Date.now();
   /** A fire that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   lateFire: HeardFire | undefined;
-  /** When the last fire began for which it has raised the alarm, on its own clock. */
-  lastFireHeard = 0;
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 

@@ -58,8 +58,6 @@ export function newStages() {
   };
 }
 
-export type Stages = ReturnType<typeof newStages>;
-
 /** What the pages show of the last write of all cards. */
 export interface ControllerProcess {
   syncIdentifiers: {

@@ -67,10 +67,9 @@ onBothEngines((database) => {
     await load(row);
   }
 
-  /** As after a start of the server. */
-  async function load(row: ControllerRow): Promise<void> {
+  /** As after a start of the server or, with a gateway that goes on, after a load of the database. */
+  async function load(row: ControllerRow, accessGate = new AccessGateWayClass(models)): Promise<void> {
     await models.WaitingAccessEvent.table.delete();
-    const accessGate = new AccessGateWayClass(models);
     accessGate.isReady = true;
     pushed = [];
     vi.spyOn(accessGate, "pushEvent").mockImplementation((event) => {
@@ -113,7 +112,8 @@ onBothEngines((database) => {
     return resume;
   }
 
-  const restart = async () => load((await models.Controller.table.findOne()) as ControllerRow);
+  const restart = async (accessGate?: AccessGateWayClass) =>
+    load((await models.Controller.table.findOne()) as ControllerRow, accessGate);
 
   /** Writes records as the controller would; a time stands for 17 May, 9:30. */
   function record(...records: string[]): void {
@@ -308,6 +308,27 @@ onBothEngines((database) => {
       watch();
       await read();
       expect([controller.fireState, alarms]).toEqual([1, []]);
+    });
+
+    test("is heard after the clocks were set back, too", async () => {
+      record("26 0303 at 09", "26 0002 at 10");
+      await read();
+      vi.spyOn(Date, "now").mockReturnValue(now - 3_600_000);
+      record("26 0303 05170830 10");
+      await read();
+      expect(alarms).toHaveLength(2);
+    });
+
+    test("raises one alarm, although a load of the database has its record read again", async () => {
+      record("26 0303 at 09", "26 0002 at 10");
+      await read();
+      await models.Controller.setReadEventPointer(controller.props.id, 0);
+      await restart(controller.services.accessGate);
+      await read();
+      expect(alarms).toHaveLength(1);
+      record("26 0303 at 11");
+      await read();
+      expect(alarms).toHaveLength(2);
     });
 
     test.each([

@@ -1,5 +1,6 @@
 import type { NewControllerEvent } from "../../models/controllerEvent.ts";
 import { groupBy } from "../../utils/groupBy.ts";
+import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
@@ -8,6 +9,9 @@ import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
 const SUB_MODULE = "PREPARE_PUSH_EVENTS";
+
+/** A database that is away is so for all controllers. */
+const outages = new RecurringFailures();
 
 /** A record of a controller's journal with its card and its time, ready to be stored. */
 export interface PreparedEvent extends IncomingEvent {
@@ -33,7 +37,9 @@ const BATCH = 500;
 /** Events that may wait, more than any controller keeps itself. */
 const MOST_WAITING = 10_000;
 
+/** The first pause before another attempt. Each is twice as long as the one before, up to the longest. */
 const RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 16_000;
 
 /** What the access journal is made from. */
 const accessTypes: readonly number[] = [
@@ -92,23 +98,26 @@ export class JournalStore {
   private async storeAll(): Promise<void> {
     const { props, services } = this.controller;
     const { unstored } = services.accessGate;
-    let hasFailed = false;
+    let failures = 0;
     for (let [part] = this.waiting; part && !this.isStopped; [part] = this.waiting) {
-      if (!hasFailed) unstored.set(this, Date.now());
+      if (failures === 0) unstored.set(this, Date.now());
       const stored = await attempt(() => this.store(part));
-      if (isOk(stored)) this.waiting.shift();
-      else {
-        if (!hasFailed) log.fault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
-        await this.pause();
+      if (isOk(stored)) {
+        this.waiting.shift();
+        failures = 0;
+        outages.end(SUB_MODULE);
+      } else {
+        if (failures === 0 && outages.isNews(SUB_MODULE, String(stored)))
+          log.reportFault(SUB_MODULE, ` S/N: [${props.serial}] ${stored}`);
+        await this.pause(Math.min(RETRY_MS * 2 ** failures++, LONGEST_RETRY_MS));
       }
-      hasFailed = !isOk(stored);
     }
     unstored.delete(this);
   }
 
-  private pause(): Promise<void> {
+  private pause(time: number): Promise<void> {
     return new Promise((resolve) => {
-      this.timer = setTimeout(resolve, RETRY_MS);
+      this.timer = setTimeout(resolve, time);
     });
   }
 

@@ -1,4 +1,3 @@
-import { Op } from "sequelize";
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { resetSequences } from "../../utils/resetSequences.ts";
@@ -98,11 +97,10 @@ export class TableReplacement {
     return new Set(await model?.table.ids());
   }
 
-  /** The end of the server must not leave old cards in the doors. */
+  /** Nobody knows any more which old cards are in the doors. Those outside all zones get an empty list. */
   private async askForCards(origin: SyncOrigin): Promise<void> {
     const { Controller, RequestedCardWrite } = this.models;
-    const ids = await Controller.table.ids({ where: { entityId: { [Op.ne]: null } } });
-    for (const id of ids) unwrap(await RequestedCardWrite.ask(id, origin));
+    for (const id of await Controller.table.ids()) unwrap(await RequestedCardWrite.ask(id, origin));
   }
 }
 

@@ -1,5 +1,4 @@
-import { Op } from "sequelize";
-import { RowState } from "../../models/database/removal.ts";
+import { notRemoved, RowState } from "../../models/database/removal.ts";
 import type { FullEmployee } from "../../models/employee.ts";
 import { columnsWithoutPin, type IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
@@ -7,7 +6,7 @@ import { unwrap } from "../../utils/response.ts";
 import { unhurried } from "../../utils/unhurried.ts";
 import { accessRules, admits, singleReading, wholeReading } from "../accessRules.ts";
 import type { CardAction } from "../controllerClass.ts";
-import { type AccessRule, IdentifierClass, TypeAccess } from "../identifierClass.ts";
+import { type AccessRule, IdentifierClass, isDenied, TypeAccess } from "../identifierClass.ts";
 import { log } from "./log.ts";
 import type { Change, Doors } from "./types.ts";
 
@@ -19,8 +18,11 @@ const never: AccessRule = { accessTypeSource: TypeAccess.NEVER, activePeriodMask
 /** Tells of a controller what a card may do there; nothing where the card is to stay as it is. */
 type Rights = (controllerId: number) => AccessRule | undefined;
 
-/** The zone of each controller that has one. */
-type ZonesOfDoors = ReadonlyMap<number, number>;
+/** The doors that may have something to do, by their ids, with their zones; null for one outside all zones. */
+type ZonesOfDoors = ReadonlyMap<number, number | null>;
+
+/** Stands for a zone of which only rules for all zones tell. */
+const NOWHERE = 0;
 
 /**
  * Has the controllers write the cards that something has happened to, or to the rights of their owners, wherever these may
@@ -37,15 +39,12 @@ export async function bringCardsToDoors(
   const ids = await findCards(models, changes);
   const moved = changes.flatMap(({ data }) => data.controllerId ?? []);
   if (ids.length + moved.length === 0) return;
-  const controllers = await models.Controller.table.findAll(
-    { entityId: { [Op.ne]: null } },
-    { columns: ["entityId"] },
-  );
-  const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId as number]));
+  const controllers = await models.Controller.table.findAll({}, { columns: ["entityId"] });
+  const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId]));
   await handOut(models, doors, zoneOf, ids, takenBack);
   for (const controllerId of new Set(moved)) {
     const zone = zoneOf.get(controllerId);
-    if (zone === undefined) continue;
+    if (!zone) continue;
     doors.pushAgain(controllerId);
     const held = await findCardsAt(models, controllerId);
     await handOut(models, doors, new Map([[controllerId, zone]]), held, takenBack);
@@ -157,7 +156,7 @@ async function findHolders(
 }
 
 async function readRights(
-  { Employee }: Models,
+  { Employee, Entity }: Models,
   zoneOf: ZonesOfDoors,
   cards: readonly IdentifierRecord[],
 ): Promise<(card: IdentifierRecord) => Rights> {
@@ -166,20 +165,28 @@ async function readRights(
     cards.flatMap(({ employeeId }) => employeeId ?? []),
   );
   const people = owners.status === "ERROR_NOT_FOUND" ? [] : unwrap(owners);
-  const rights = new Map(people.map((owner) => [owner.id, rightsOfOwner(owner, zoneOf)]));
+  const present = people.filter(({ state }) => state !== RowState.REMOVED);
+  const zones = [NOWHERE, ...(await Entity.table.ids({ where: { state: notRemoved } }))];
+  const rights = new Map(present.map((owner) => [owner.id, rightsOfOwner(owner, zoneOf, zones)]));
   const none: Rights = () => never;
-  return ({ active, employeeId }) =>
-    active === RowState.REMOVED || employeeId === null ? none : (rights.get(employeeId) ?? none);
+  return (card) => {
+    const { active, employeeId } = card;
+    const ofOwner = active === RowState.REMOVED || employeeId === null ? none : rights.get(employeeId);
+    if (!ofOwner || !isDenied(card)) return ofOwner ?? none;
+    // Left as it is, it would go on opening the door.
+    return (controllerId) => ofOwner(controllerId) ?? (zoneOf.has(controllerId) ? never : undefined);
+  };
 }
 
-function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors): Rights {
-  const zones = [...new Set(zoneOf.values())];
+function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors, zones: readonly number[]): Rights {
   const rules = accessRules(owner, zones, singleReading);
   const whole = accessRules(owner, zones, wholeReading);
+  const mayEnter = zones.some((zone) => admits(whole?.get(zone)));
   return (controllerId) => {
     const zone = zoneOf.get(controllerId);
-    // Nobody has rules for a door outside all zones. It keeps what it has.
     if (zone === undefined) return undefined;
+    // Nobody has rules for a door outside all zones. It keeps the cards of those who may enter anything at all.
+    if (zone === null) return mayEnter ? undefined : never;
     const rule = rules?.get(zone);
     const joined = whole?.get(zone);
     // One department may forbid what the first allows.

@@ -33,7 +33,7 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
 
   const now = Date.now();
   const outdated = new Set<number>();
-  /** When the cards of nobody were written. */
+  /** When the cards of nobody, and those of removed people, were written. */
   const ownerless = new Map<number, number>();
   const columns = ["controllerId", "identifierId", "updateTime"] as const;
   for await (const slots of models.ControllerMemory.table.blocks({}, { columns }))
@@ -42,20 +42,26 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       const held = owned.get(identifierId);
       const zone = zoneOf.get(controllerId);
       if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
-      else if (zone !== undefined && !admits(held.accessRules.get(zone))) outdated.add(identifierId);
+      else if (!mayEnter(held.accessRules, zone)) outdated.add(identifierId);
       else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
       else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
     }
 
   const rows = await models.Identifier.table.findAll(
-    { id: [...ownerless.keys()], employeeId: null },
-    { columns: ["active", "updatedAt"] },
+    { id: [...ownerless.keys()] },
+    { columns: ["employeeId", "active", "updatedAt"] },
   );
   // A card that was read from a door has no owner yet, and opens it all the same. It hasn't changed since.
   const withdrawn = rows.filter(
-    ({ id, active, updatedAt }) => active !== RowState.ON || Number(updatedAt) > (ownerless.get(id) ?? 0),
+    ({ id, employeeId, active, updatedAt }) =>
+      employeeId !== null || active !== RowState.ON || Number(updatedAt) > (ownerless.get(id) ?? 0),
   );
   return [...Array.from(outdated, changed), ...withdrawn.map(({ id }) => takenBack(id))];
+}
+
+/** A door outside all zones keeps the cards of those who may enter any of them. */
+function mayEnter(rules: ZoneRules, zone: number | undefined): boolean {
+  return zone === undefined ? [...rules.values()].some(admits) : admits(rules.get(zone));
 }
 
 function isBetween(time: number | null, from: number, to: number): boolean {

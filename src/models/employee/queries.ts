@@ -279,7 +279,9 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<DetailedEmployee>> {
     if (id == null || identId == null) return wrongIncomingData(id, identId);
     const employee = await this.readData(id);
-    if (!isOk(employee)) return failure("ERROR_NOT_FOUND", "Employee dos'nt found in system.", [id, identId]);
+    if (employee.status === "ERROR_NOT_FOUND")
+      return failure("ERROR_NOT_FOUND", "Employee dos'nt found in system.", [id, identId]);
+    if (!isOk(employee)) return employee;
     const { identifiers } = employee.data;
     if (identifiers.length === 0) return failure("ERROR_NOT_FOUND", "Employee  havn't any identifiers.");
     if (!identifiers.some((identifier) => identifier.id === Number(identId)))

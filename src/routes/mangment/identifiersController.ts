@@ -23,7 +23,7 @@ import {
 import type { Json } from "../frame/json.ts";
 import { bare, pageAnswer } from "../frame/list.ts";
 import { complete, sameColumns, strictTableRequest } from "../frame/read.ts";
-import { type Answer, answerTo, because, labelled, route } from "../frame/route.ts";
+import { type Answer, answerTo, because, labelled, reasonOf, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
 const IDENTIFIER = "IDENTIFIER";
@@ -115,7 +115,7 @@ async function add(request: Request, card: NewIdentifier, done: Answer["key"]): 
   if (!isOk(added)) {
     const isKnown = added.status === "ERROR_ALREADY_EXIST";
     const key = isKnown ? "INDENTIFIER_ADD_ERROR_ALREADY_EXIST" : "IDENTIFIER_GUEST_ADD_ERROR";
-    return { key, details: labelled({ STATUS: added.status }), data: null };
+    return { key, details: labelled(isKnown ? { STATUS: added.status } : reasonOf(added)), data: null };
   }
   const { pinCode, ...record } = added.data;
   note(request, done, record, record.id, record.employeeId);

@@ -4,7 +4,7 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { loadChoices } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
 import { personChoice } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
@@ -51,8 +51,7 @@ async function GetDataForFilter(): Promise<void> {
 
 /** Without records there is nothing to choose, and what was chosen stays in force. */
 async function load<T>(url: string, draw: (records: T[]) => void): Promise<void> {
-  const { reply } = await QueryAjax<T[]>({ url, method: "GET" });
-  draw(reply?.data ?? []);
+  draw(await loadChoices<T[]>(url, []));
 }
 
 function DrawDirection(): void {

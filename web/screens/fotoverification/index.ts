@@ -5,12 +5,12 @@ import { WSCLientClass } from "./socket.ts";
 
 const client = new WSCLientClass();
 
-document.addEventListener("lang-ready", async () => {
+document.addEventListener("lang-ready", () => {
   DrawEvent();
   startFilter(() => {
     client.sendUpdateFilter();
     startOver();
   });
-  await GetOldEvents();
+  void GetOldEvents();
   void client.start();
 });

@@ -24,36 +24,38 @@ const loads = new LatestAnswer();
 let shown: Passage | undefined;
 /** Those before it, the newest first. */
 let earlier: readonly Passage[] = [];
+/** Why there are none. */
+let notice = "";
 
 /** Shows who passes now. The one before moves into the list. */
 export function DrawEvent(snapshot?: Snapshot): void {
-  if (shown) DrawOldEvents([shown, ...earlier]);
+  const before = shown ? [shown, ...earlier] : earlier;
   shown = snapshot && withPhoto(snapshot);
   drawCard(shown);
+  // The list may know of them already.
+  DrawOldEvents(before.filter((passage) => !isShown(passage.snapshot)));
 }
 
-function DrawOldEvents(
-  passages: readonly Passage[],
-  notice = LANG_FILE.dataTablesLanguage.sEmptyTable,
-): void {
+function DrawOldEvents(passages: readonly Passage[], reason = notice): void {
   earlier = passages.slice(0, MOST_LISTED);
+  notice = reason;
   drawList(earlier, notice);
 }
 
 /** Empties the card and loads the list anew: for another filter, and after a time in which nothing could come. */
 export function startOver(): void {
-  shown = undefined;
   DrawEvent();
   void GetOldEvents();
 }
 
-/** Lists who passed last. Resolves after the first attempt; it goes on until one succeeds. */
+/** Lists who passed last. It goes on until it succeeds; meanwhile those of the list before are dimmed. */
 export async function GetOldEvents(isPoll = false): Promise<void> {
-  const { sLoadingRecords, sLoadFailed } = LANG_FILE.dataTablesLanguage;
+  const { sLoadingRecords, sLoadFailed, sEmptyTable } = LANG_FILE.dataTablesLanguage;
   const isWanted = loads.open();
   const box = find(".j-old-passages");
+  const before = earlier;
   boxLoader(box, "start");
-  DrawOldEvents(earlier, sLoadingRecords);
+  DrawOldEvents(before, sLoadingRecords);
   const { ok, reply } = await QueryAjax<Snapshot[]>({
     url: "fotoverification/event",
     method: "POST",
@@ -61,18 +63,31 @@ export async function GetOldEvents(isPoll = false): Promise<void> {
     isPoll,
   });
   if (!isWanted()) return;
-  boxLoader(box, "stop");
-  if (ok) DrawOldEvents((reply.data ?? []).filter((snapshot) => !isShown(snapshot)).map(withPhoto));
-  else {
+  if (ok || !earlier.length) boxLoader(box, "stop");
+  if (ok) {
+    const listed = reply.data ?? [];
+    // Whoever has passed since the server made the list isn't in it.
+    const since = earlier.filter(
+      (passage) =>
+        !before.includes(passage) && !listed.some((snapshot) => isSame(snapshot, passage.snapshot)),
+    );
+    const others = listed.filter((snapshot) => !isShown(snapshot)).map(withPhoto);
+    DrawOldEvents([...since, ...others], sEmptyTable);
+  } else {
     DrawOldEvents(earlier, sLoadFailed);
     void pause(AGAIN_MS).then(() => (isWanted() ? GetOldEvents(true) : undefined));
   }
 }
 
 /** Who passes while the list is being loaded comes over both ways. */
-function isShown({ time, identifier, direction }: Snapshot): boolean {
-  const { snapshot } = shown ?? {};
-  return snapshot?.time === time && snapshot.identifier === identifier && snapshot.direction === direction;
+function isShown(snapshot: Snapshot): boolean {
+  return shown !== undefined && isSame(snapshot, shown.snapshot);
+}
+
+function isSame(one: Snapshot, other: Snapshot): boolean {
+  return (["time", "identifier", "direction", "directionType"] as const).every(
+    (field) => one[field] === other[field],
+  );
 }
 
 function withPhoto(snapshot: Snapshot): Passage {

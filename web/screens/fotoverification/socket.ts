@@ -9,6 +9,8 @@ const SOCKET = "socket";
 const LEAST_PAUSE_MS = 2000;
 const CONNECTING_MS = 10_000;
 const SIGN_OF_LIFE_MS = 30_000;
+/** For how long the page may be without a socket and not say so. */
+const A_MOMENT_MS = 3000;
 
 /** What there is to tell of a lost connection: the code of a message. */
 type Loss = [type: "success" | "error", code: string | number];
@@ -16,8 +18,9 @@ type Loss = [type: "success" | "error", code: string | number];
 /** The connection over which the server tells who passes. Whatever happens to it, it's opened again. */
 export class WSCLientClass {
   #socket?: WebSocket;
+  #silence = 0;
   #isTold = false;
-  /** Gives the socket up for a new one. */
+  /** Looks for a new socket. Until that is open the one before may still tell of somebody. */
   #renew?: () => void;
 
   /** Ends only when the role of the user may not see who passes. */
@@ -26,6 +29,7 @@ export class WSCLientClass {
     // A browser may take a dead socket for an open one for hours.
     document.addEventListener("connection-back", () => this.#renew?.());
     for (;;) {
+      this.#expectSocket();
       const { ok, reply } = await this.getConnectionProps();
       if (reply?.code === 403) {
         markLost(SOCKET);
@@ -65,18 +69,31 @@ export class WSCLientClass {
     if (this.#socket?.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify({ cmd, data: filter }));
   }
 
-  /** Shows who passes until the socket is lost, or given up. */
+  /** A screen that nobody comes to looks like a quiet door. */
+  #expectSocket(): void {
+    const since = Date.now();
+    this.#silence ||= window.setTimeout(() => markLost(SOCKET, since), A_MOMENT_MS);
+  }
+
+  #noteSocket(): void {
+    clearTimeout(this.#silence);
+    this.#silence = 0;
+    this.#isTold = false;
+    markBack(SOCKET);
+  }
+
+  /** Shows who passes until the socket is lost, or a new one is wanted. */
   async #listen(port: number): Promise<Loss | undefined> {
     const scheme = location.protocol === "https:" ? "wss" : "ws";
     const socket = new WebSocket(`${scheme}://${location.hostname}:${port}/fotoverification`);
-    this.#socket = socket;
     const connecting = setTimeout(() => socket.close(), CONNECTING_MS);
     const loss = await new Promise<Loss | undefined>((resolve) => {
       this.#renew = () => resolve(undefined);
       socket.onopen = () => {
         clearTimeout(connecting);
-        markBack(SOCKET);
-        this.#isTold = false;
+        this.#socket?.close();
+        this.#socket = socket;
+        this.#noteSocket();
         this.sendStart();
         // Whoever passed while there was no socket is in the list.
         startOver();
@@ -86,8 +103,10 @@ export class WSCLientClass {
         resolve(wasClean ? ["success", "Connection closed"] : ["error", "Disconnection"]);
     });
     clearTimeout(connecting);
-    socket.onopen = socket.onmessage = socket.onclose = null;
-    socket.close();
+    if (this.#socket !== socket) {
+      socket.onopen = null;
+      socket.close();
+    }
     return loss;
   }
 

@@ -5,15 +5,15 @@ import { find } from "../../runtime/dom.ts";
 import { Form, type Typed } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { anyText, longEnough } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
-import { getAuthorizedUserInfo, type SignedInUser } from "../../runtime/user.ts";
+import { askForUser, getAuthorizedUserInfo } from "../../runtime/user.ts";
 import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../widgets/picture.ts";
 
 const SHORTEST_PASSWORD = 3;
 
 const picture = find(".j-avatar-row");
 
-const info = new Form(find(".j-user-info"), {
+const infoBox = find(".j-user-info");
+const info = new Form(infoBox, {
   "full-name": anyText,
   "short-name": anyText,
   email: anyText,
@@ -34,12 +34,12 @@ document.addEventListener("lang-ready", () => {
 });
 
 async function GetUserInfo(): Promise<void> {
-  const { ok, reply } = await QueryAjax<SignedInUser>({ url: "user", method: "GET" });
-  if (!ok || !reply.data) return;
-  const { fullName, shortName, email, imgDist, user } = reply.data;
+  const { fullName, shortName, email, imgDist, user } = await askForUser();
   info.fill({ "full-name": fullName, "short-name": shortName, email });
   showAvatar(picture, imgDist);
   checkIsRootUser(user);
+  // Saved before that, it would have emptied the names.
+  infoBox.inert = false;
 }
 
 /** The built-in administrator has neither names nor a picture. */
