@@ -107,6 +107,12 @@ test("pages answer meanwhile, and a card that is badged is recorded afterwards, 
   });
 });
 
+test("a door outside all zones loses its cards: nobody could take them away any more", async () => {
+  site.controller(DOOR).put("C2448A");
+  await load();
+  await soon(async () => expect(site.controller(DOOR).cards()).toEqual([]));
+});
+
 test("a fire opens all doors at once, and the old tables stay", async () => {
   const before = await tables();
   const loading = load();

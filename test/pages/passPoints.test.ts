@@ -115,11 +115,12 @@ test("a pass point between two zones is set up, and the journal tells both", asy
     await save(page);
     await gate.locator(`.j-edit-${editor}`).waitFor();
   }
-  await gate.getByRole("switch").check();
-  await page.getByText("successfully changed").last().waitFor();
+  const state = gate.getByRole("switch");
+  await state.check();
+  await expect.poll(() => state.getAttribute("aria-disabled")).toBe(null);
   await page.reload();
   await gate.getByText("Office").waitFor();
-  expect(await gate.getByRole("switch").isChecked()).toBe(true);
+  expect(await state.isChecked()).toBe(true);
   expect((await gate.locator("td").allInnerTexts()).map((text) => text.trim()).filter(Boolean)).toEqual([
     ...["Yard", "Gate", expect.stringContaining("Door 4682"), "s/n: 4682", "Office", "Yard"],
   ]);

@@ -3,7 +3,7 @@ import type { Opening } from "./dialogs.ts";
 import { ShowMessage } from "./messages.ts";
 import { QueryAjax, type Reply, type RequestParameters } from "./requests.ts";
 
-interface Command<T> extends RequestParameters {
+export interface Command<T> extends RequestParameters {
   /** What the user has clicked. It takes no other click until all is done. A choice that counts at once has none. */
   button?: HTMLElement;
   /** The message code of a failure that the server reports as a success. */

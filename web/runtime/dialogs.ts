@@ -1,3 +1,5 @@
+import { freeButtons } from "./busy.ts";
+
 /** One opening of a dialog, a card or an editor. What comes later may belong to the next one. */
 export interface Opening {
   isOpen: () => boolean;
@@ -9,6 +11,29 @@ export function startDialogs(): void {
   document.addEventListener("click", ({ target }) => {
     (target as Element).closest(".j-close")?.closest("dialog")?.close();
   });
+  document.addEventListener("close", ({ target }) => freeButtons(target as Element), { capture: true });
+}
+
+/** Whether somebody types or has a dialog open. What opens late would take the keys from there. */
+export function isTyping(): boolean {
+  const field = 'input:not([type="radio"], [type="checkbox"]), textarea, dialog[open]';
+  return Boolean(document.activeElement?.closest(field));
+}
+
+/** Opens a dialog before its content is here, so that nothing else can be opened meanwhile. A failure closes it. */
+export async function openWhile(dialog: HTMLDialogElement, load: Promise<boolean>): Promise<void> {
+  dialog.showModal();
+  const { isOpen, close } = openingOf(dialog);
+  if (!(await load) && isOpen()) close();
+}
+
+/** For a dialog that comes by itself: it waits until no other one takes what is typed. */
+export async function allDialogsClosed(): Promise<void> {
+  for (;;) {
+    const dialog = document.querySelector("dialog[open]");
+    if (!dialog) return;
+    await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
+  }
 }
 
 export function openingOf(dialog: HTMLDialogElement): Opening {

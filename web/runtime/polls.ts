@@ -1,17 +1,39 @@
 import { pause } from "./connection.ts";
 import { LatestAnswer } from "./latest.ts";
-import { QueryAjax, type RequestParameters } from "./requests.ts";
+import { type Outcome, QueryAjax, type RequestParameters } from "./requests.ts";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 
-/** For what a page can't do without: the data of the first answer that has any. */
-export async function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
+const LIST_TIMEOUT_MS = 30_000;
+
+/** Asks until something can be taken out of an answer. Only the first failure is told. */
+async function askUntil<T, Taken>(
+  { isPoll, ...request }: RequestParameters,
+  take: (outcome: Outcome<T>) => Taken | null | undefined,
+): Promise<Taken> {
   for (let wait = FIRST_PAUSE_MS; ; wait = Math.min(wait * 2, LONGEST_PAUSE_MS)) {
-    const { reply } = await QueryAjax<T>({ ...request, isPoll: true });
-    if (reply?.data) return reply.data;
+    const taken = take(await QueryAjax<T>({ ...request, isPoll: isPoll || wait > FIRST_PAUSE_MS }));
+    if (taken) return taken;
     await pause(wait);
   }
+}
+
+/** For what a page can't do without: the data of the first answer that has any. */
+export function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
+  return askUntil<T, T>({ ...request, isPoll: true }, ({ reply }) => reply?.data);
+}
+
+/** For what a form can't do without: the data of the first success. */
+export function askUntilOk<T>(url: string): Promise<T> {
+  return askUntil<T, T>({ url, method: "GET" }, ({ ok, reply }) => (ok ? reply.data : undefined));
+}
+
+/** What there is to choose from. After a refusal, and once nobody wants it any more, that is nothing. */
+export function loadChoices<T>(url: string, nothing: T, isWanted = () => true): Promise<T> {
+  return askUntil<T, T>({ url, method: "GET", timeout: LIST_TIMEOUT_MS }, ({ ok, reply }) =>
+    reply || !isWanted() ? (ok && reply.data) || nothing : undefined,
+  );
 }
 
 /**

@@ -10,7 +10,6 @@ import { askForWord } from "./typedConfirmation.ts";
 
 /** For a device that doesn't tell its model. */
 const DEFAULT_WORD = "DELETE";
-const TIMEOUT_MS = 2000;
 
 interface Device {
   title: string;
@@ -40,8 +39,7 @@ export function openRemoval({ title, url, id, type, name, refresh }: Device): vo
       />
     `,
     foot: html`<button class="btn j-btn-del" type="submit">${LANG_FILE.del}</button>`,
-    onSubmit: (button) =>
-      runCommand({ url, method: "DELETE", timeout: TIMEOUT_MS, button, opening: openingOf(dialog), refresh }),
+    onSubmit: (button) => runCommand({ url, method: "DELETE", button, opening: openingOf(dialog), refresh }),
   });
   const word = type || DEFAULT_WORD;
   find(".j-type-name", dialog).textContent = `${type ?? ""} ${trunc(name ?? "")}`.trim() || `#${id}`;

@@ -1,10 +1,13 @@
 import { html, nothing } from "lit-html";
+import { type Command, runCommand } from "../runtime/command.ts";
+import { openingOf } from "../runtime/dialogs.ts";
 import { LANG_FILE } from "../runtime/language.ts";
+import { QueryAjax } from "../runtime/requests.ts";
 import { nameWithHelp } from "./cells.ts";
 import { drawDialog } from "./dialog.ts";
 
 /** A device of the system, whose place a newly found one can take. */
-export interface StoredDevice {
+interface StoredDevice {
   id: number;
   name: string | null;
   desc: string | null;
@@ -13,6 +16,8 @@ export interface StoredDevice {
 }
 
 interface Replacement {
+  /** Of the dialog. */
+  id: string;
   texts: {
     title: string;
     alert?: string;
@@ -20,14 +25,39 @@ interface Replacement {
     table: { name: string; serial: string; options: string };
   };
   found: { type?: string | null; serial?: string | number | null };
-  /** Undefined while they are on their way. */
-  candidates?: readonly StoredDevice[];
-  replace: (stored: StoredDevice, button: HTMLElement) => unknown;
+  /** The address of those whose place it can take. */
+  candidates: string;
+  command: (stored: StoredDevice) => Pick<Command<unknown>, "url" | "data" | "message" | "refresh">;
 }
 
-/** Asks which device of the system a newly found one takes the place of. */
-export function drawReplaceDialog(id: string, replacement: Replacement): HTMLDialogElement {
-  const { texts, found, candidates, replace } = replacement;
+const TIMEOUT_MS = 25_000;
+
+/** Asks which device of the system a newly found one takes the place of. It opens at once, and the devices follow. */
+export async function openReplacement(replacement: Replacement): Promise<void> {
+  const dialog = draw(replacement);
+  dialog.showModal();
+  const { isOpen, close } = openingOf(dialog);
+  const { ok, reply } = await QueryAjax<StoredDevice[]>({
+    url: replacement.candidates,
+    method: "GET",
+    timeout: TIMEOUT_MS,
+  });
+  if (!isOpen()) return;
+  if (ok && reply.data) draw(replacement, reply.data);
+  else close();
+}
+
+/** Without any devices they are still on their way. */
+function draw(replacement: Replacement, candidates?: readonly StoredDevice[]): HTMLDialogElement {
+  const { id, texts, found, command } = replacement;
+  const replace = (stored: StoredDevice, button: HTMLElement) =>
+    runCommand({
+      ...command(stored),
+      method: "PUT",
+      timeout: TIMEOUT_MS,
+      button,
+      opening: openingOf(dialog),
+    });
   const row = (stored: StoredDevice) => html`
     <tr>
       <td class="cell-id">${stored.id}</td>
@@ -46,7 +76,7 @@ export function drawReplaceDialog(id: string, replacement: Replacement): HTMLDia
     </tr>
   `;
   const { name, serial, options } = texts.table;
-  return drawDialog(id, {
+  const dialog = drawDialog(id, {
     isWide: true,
     title: html`${texts.title} ${found.type} s/n: ${found.serial}`,
     body: html`
@@ -59,6 +89,7 @@ export function drawReplaceDialog(id: string, replacement: Replacement): HTMLDia
       </table>
     `,
   });
+  return dialog;
 }
 
 function loadingRow() {

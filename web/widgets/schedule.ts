@@ -6,7 +6,7 @@ import { find } from "../runtime/dom.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { QueryAjax } from "../runtime/requests.ts";
-import { putSystemSettings } from "./systemSettings.ts";
+import { pullSystemSettings, putSystemSettings } from "./systemSettings.ts";
 
 interface ScheduleOptions {
   /** Of the radio buttons. */
@@ -38,10 +38,9 @@ export class Schedule {
     this.#own = options.ownAtFirst;
   }
 
-  /** Shows what the server has. Without its answer nothing is chosen, but everything can be. */
-  show(settings: Settings | undefined): void {
+  /** Shows what the server has. From now on it can be changed. */
+  show(settings: Settings): void {
     find<HTMLFieldSetElement>("fieldset", this.box).disabled = false;
-    if (!settings) return;
     const { schedule, state } = this.options;
     const stored = settings[state]?.value === "ACTIVE" ? settings[schedule]?.value : undefined;
     const preset = presets.findIndex((preset) => preset === (stored || undefined));
@@ -51,11 +50,14 @@ export class Schedule {
     this.#ownBox.hidden = choice !== OWN;
   }
 
-  #choose(choice: number): void {
-    this.#checks.end();
+  async #choose(choice: number): Promise<void> {
+    const isChosen = this.#checks.open();
     this.#ownBox.hidden = choice !== OWN;
-    if (choice === OWN) void this.#storeOwn();
-    else void this.#store(presets[choice], this.options.isQuiet);
+    if (choice === OWN) return this.#storeOwn();
+    if (await this.#store(presets[choice], this.options.isQuiet)) return;
+    // What hasn't been stored doesn't stay chosen.
+    const settings = isChosen() && (await pullSystemSettings());
+    if (settings && isChosen()) this.show(settings);
   }
 
   async #storeOwn(): Promise<void> {

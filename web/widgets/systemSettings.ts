@@ -1,6 +1,8 @@
 import type { SettingName, SettingValues } from "../../src/core/settings.ts";
+import type { Settings } from "../../src/routes/SysytemSettingsController.ts";
 import { Turns } from "../../src/utils/turns.ts";
 import { runCommand } from "../runtime/command.ts";
+import { QueryAjax } from "../runtime/requests.ts";
 
 interface Telling {
   button?: HTMLElement;
@@ -15,6 +17,14 @@ export function putSystemSettings(values: SettingValues, telling: Telling = {}):
   return changes.take("settings", async () => {
     const reply = await runCommand({ url: "system-settings", method: "PUT", data: values, ...telling });
     return reply !== undefined;
+  });
+}
+
+/** What the server has once the changes before are through. Nothing after a failure. */
+export function pullSystemSettings(): Promise<Settings | undefined> {
+  return changes.take("settings", async () => {
+    const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
+    return (ok && reply.data) || undefined;
   });
 }
 

@@ -7,8 +7,7 @@ import { find } from "../runtime/dom.ts";
 import { clearMarks, Form } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { ShowMessage } from "../runtime/messages.ts";
-import { Poll } from "../runtime/polls.ts";
-import { QueryAjax } from "../runtime/requests.ts";
+import { loadChoices, Poll } from "../runtime/polls.ts";
 import { doorTimeOf, MILLISECONDS_IN_DAY, MILLISECONDS_IN_SECOND } from "../runtime/time.ts";
 import { personChoice } from "./choices.ts";
 import { DateTimePicker } from "./datePicker.ts";
@@ -106,11 +105,8 @@ export class WatchFilter {
 
   /** Until everybody is on offer, nobody can be chosen. */
   async loadPersons(): Promise<void> {
-    const { ok, reply } = await QueryAjax<Person[]>({
-      url: "employees/all/short/department/all",
-      method: "GET",
-    });
-    this.persons.setOptions([everybody(), ...((ok && reply.data) || []).map(personChoice)]);
+    const people = await loadChoices<Person[]>("employees/all/short/department/all", []);
+    this.persons.setOptions([everybody(), ...people.map(personChoice)]);
     restoreChoice(this.persons, this.options.cookies.persons);
   }
 

@@ -37,9 +37,8 @@ export class TableReplacement {
       if (!isOk(emptied)) throw refusal(name, emptied);
     }
     for (const name of this.tables) await this.fill(name);
-    const { RequestedCardWrite, connection } = this.models;
-    // The end of the server must not leave old cards in the doors.
-    if (this.concernsDoors) unwrap(await RequestedCardWrite.askInZones(origin));
+    if (this.concernsDoors) await this.askForCards(origin);
+    const { connection } = this.models;
     const sequences = await resetSequences(connection.sequelize, connection.transactionInForce);
     this.goOn();
     return sequences;
@@ -96,6 +95,12 @@ export class TableReplacement {
       .map((name) => modelOf(this.models, name))
       .find((one) => one.table.name === table);
     return new Set(await model?.table.ids());
+  }
+
+  /** Nobody knows any more which old cards are in the doors. Those outside all zones get an empty list. */
+  private async askForCards(origin: SyncOrigin): Promise<void> {
+    const { Controller, RequestedCardWrite } = this.models;
+    for (const id of await Controller.table.ids()) unwrap(await RequestedCardWrite.ask(id, origin));
   }
 }
 

@@ -39,10 +39,11 @@ function getStatusSync(): void {
         method: "GET",
         isPoll: true,
       });
-      const isBusy = reply?.data?.busy === true;
+      if (!ok) return false;
+      const isBusy = reply.data?.busy === true;
       switchOff(buildButton, isBusy);
       buildButton.textContent = isBusy ? syncProcessing : buildRulesMap;
-      return ok;
+      return true;
     },
     () => BUSY_PAUSE_MS,
   );

@@ -8,7 +8,8 @@ import { QueryAjax, uploadFiles } from "../../runtime/requests.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 const POLL_MS = 1000;
-const POLL_TIMEOUT_MS = 4000;
+/** Whoever believes that a file hasn't arrived may switch a device off that is being written. */
+const UPLOAD_TIMEOUT_MS = 150_000;
 
 export interface FirmwareUpdate {
   title: string;
@@ -35,7 +36,7 @@ export function UploadFirmware(update: FirmwareUpdate): void {
     onSubmit: async (button) => {
       const files = await chooseRom();
       if (!files?.length) return;
-      const isSent = await whileBusy(button, () => uploadFiles(url, files));
+      const isSent = await whileBusy(button, () => uploadFiles(url, files, { timeout: UPLOAD_TIMEOUT_MS }));
       dialog.close();
       if (isSent) OpenFirmwareModal(update);
       await refresh();
@@ -67,7 +68,6 @@ const status = new Poll(
     const { ok, reply } = await QueryAjax<FirmwareStatus>({
       url: "converter/firmware/status",
       method: "GET",
-      timeout: POLL_TIMEOUT_MS,
       isPoll: true,
     });
     if (ok) FirmwareStatusHandler(reply.data);

@@ -1,11 +1,10 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import type { PassPoint } from "../../../src/routes/passageSystemController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
-import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { loadChoices } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
 import { personChoice } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
@@ -14,9 +13,6 @@ import { createTreeObject, type TreeRecord } from "../../widgets/trees.ts";
 import { applyFilter, type Filter, getFilterFromCockie, isFiltered, storeFilter } from "./filter.ts";
 
 type List = Exclude<keyof Filter, "direction">;
-
-const TIMEOUT_MS = 30_000;
-const AGAIN_MS = 5000;
 
 const dialog = find<HTMLDialogElement>("#filter-modal");
 const openButton = find(".j-filter-open");
@@ -53,15 +49,9 @@ async function GetDataForFilter(): Promise<void> {
   ]);
 }
 
-/** After a refusal there is nothing to choose, and what was chosen stays in force. Without an answer it asks again. */
+/** Without records there is nothing to choose, and what was chosen stays in force. */
 async function load<T>(url: string, draw: (records: T[]) => void): Promise<void> {
-  const request = { url, method: "GET", timeout: TIMEOUT_MS } as const;
-  let { reply } = await QueryAjax<T[]>(request);
-  while (!reply) {
-    await pause(AGAIN_MS);
-    ({ reply } = await QueryAjax<T[]>({ ...request, isPoll: true }));
-  }
-  draw(reply.data ?? []);
+  draw(await loadChoices<T[]>(url, []));
 }
 
 function DrawDirection(): void {

@@ -13,7 +13,7 @@ type Save = (form: HTMLFormElement, button: HTMLElement) => Promise<void>;
 function editable(point: Point, editor: Editor, value: unknown, fields: unknown, save: Save) {
   const { edit, save: saving } = LANG_FILE;
   if (!point.edited?.[editor]) {
-    const open = () => changePoint(point, editing(editor, true), ".point-editor :is(select, input)");
+    const open = () => changePoint(point, editing(editor, true), `.j-editor-${editor} :is(select, input)`);
     return html`
       <div class="point-value">
         ${value}
@@ -28,7 +28,7 @@ function editable(point: Point, editor: Editor, value: unknown, fields: unknown,
     if (event.submitter) void save(event.currentTarget as HTMLFormElement, event.submitter);
   };
   return html`
-    <form class="point-editor" @submit=${submit}>
+    <form class="point-editor j-editor-${editor}" @submit=${submit}>
       ${fields}
       <button class="btn btn-icon btn-primary" type="submit" aria-label=${saving} data-tip>
         <i class="fe fe-save"></i>
@@ -162,7 +162,6 @@ export async function EditState(point: Point, toggle: HTMLInputElement): Promise
     url: "passagePoints/state",
     method: "PUT",
     data: { controllerId: point.controller.id, state: Number(state) },
-    timeout: 2000,
     button: toggle,
   });
   if (saved) changePoint(point, ({ passPoint = newPassPoint }) => ({ passPoint: { ...passPoint, state } }));

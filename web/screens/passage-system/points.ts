@@ -20,19 +20,20 @@ const tints: Record<string, string> = { ACTIVE: "tr-success", DISACTIVE: "tr-dis
 
 let table: PagedTable<Point>;
 
-export function drawPoints(columns: Column<Point>[]): void {
+/** The table waits for its address. */
+export function drawPoints(columns: Column<Point>[]): PagedTable<Point> {
   const refreshButton = find(".j-refresh");
   table = new PagedTable(find(".j-table"), {
-    url: "passagePoints",
     columns,
     key: ({ controller }) => controller.id,
     row: ({ controller: { id, state } }) => ({ id, class: tints[state ?? ""] }),
     refreshButton,
   });
   refreshButton.addEventListener("click", () => void whileBusy(refreshButton, () => table.reload()));
+  return table;
 }
 
-/** Changes what is shown of a door. If the focus is there, it goes to the element that `focus` selects. */
+/** Changes what is shown of a door. A focus that is lost by it goes to the element that `focus` selects. */
 export function changePoint(
   { controller: { id } }: Point,
   change: (point: Point) => Partial<Point>,
@@ -41,6 +42,6 @@ export function changePoint(
   const row = document.querySelector(`.j-table tr[data-id="${id}"]`);
   const hasFocus = row?.matches(":focus-within");
   table.change((point) => (point.controller.id === id ? { ...point, ...change(point) } : point));
-  if (hasFocus && focus) row?.querySelector<HTMLElement>(focus)?.focus();
+  if (hasFocus && focus && !row?.matches(":focus-within")) row?.querySelector<HTMLElement>(focus)?.focus();
   return table.rows.find(({ controller }) => controller.id === id);
 }

@@ -4,19 +4,20 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { readCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { loadChoices } from "../../runtime/polls.ts";
 import { allZones, zoneChoices } from "../../widgets/choices.ts";
 import { Picker } from "../../widgets/picker.ts";
 import { restoreChoice, restriction, WatchFilter } from "../../widgets/watchFilter.ts";
 import { watchChoice, watchSwitch } from "../../widgets/watchFilterCard.ts";
 import { clearBeginValues } from "./beginValues.ts";
-import { expandedZones, loadReport, refreshReport } from "./report.ts";
+import { drawReport, expandedZones, loadReport, refreshReport } from "./report.ts";
 
 const ZONES = "passagesSelectedZones";
 const EXPANDED = "passagesExpandedZones";
 const CONFIRMED = "passagesConfirmedPassages";
 
 document.addEventListener("lang-ready", async () => {
+  drawReport();
   const { report, confirmedPassages } = LANG_FILE.passagesPage;
   const { entitys } = LANG_FILE.reports.page.timesheet.filter;
   const filter = new WatchFilter(find(".j-filter"), {
@@ -65,7 +66,7 @@ document.addEventListener("lang-ready", async () => {
 });
 
 async function loadZones(picker: Picker): Promise<void> {
-  const { ok, reply } = await QueryAjax<ListedZone[]>({ url: "objectList", method: "GET" });
-  picker.setOptions([allZones(), ...zoneChoices((ok && reply.data) || [])]);
+  const listed = await loadChoices<ListedZone[]>("objectList", []);
+  picker.setOptions([allZones(), ...zoneChoices(listed)]);
   restoreChoice(picker, ZONES);
 }

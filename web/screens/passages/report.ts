@@ -26,14 +26,16 @@ interface PassagesFilterParams {
 /** The keys of the zones whose pass points are shown. */
 export const expandedZones = new Set<string>();
 
+const box = find(".j-passages-report-box");
 const answers = new LatestAnswer();
 let filter: PassagesFilterParams = { fromDate: 0 };
-/** Missing after a failure. */
-let zones: readonly Zone[] | undefined;
+/** Null before the first answer, and missing after a failure. */
+let zones: readonly Zone[] | null | undefined = null;
 
 /** Counts by another filter from now on. */
 export async function loadReport(chosen: PassagesFilterParams): Promise<void> {
   filter = chosen;
+  box.ariaBusy = "true";
   await load(answers.open());
 }
 
@@ -53,6 +55,7 @@ async function load(isWanted: () => boolean, isPoll = false): Promise<boolean> {
   if (!isWanted()) return ok;
   if (ok) zones = reply.data?.result ?? [];
   else if (!isPoll) zones = undefined;
+  box.ariaBusy = null;
   markRefresh(find(".j-refresh"), !ok);
   drawReport();
   return ok;
@@ -60,13 +63,12 @@ async function load(isWanted: () => boolean, isPoll = false): Promise<boolean> {
 
 export function drawReport(): void {
   const { noDataAvailableForThisPeriod } = LANG_FILE.reports.page;
-  const { sLoadFailed } = LANG_FILE.dataTablesLanguage;
-  const notice = html`
-    <p class="no-passages j-report-empty">${zones ? noDataAvailableForThisPeriod : sLoadFailed}</p>
-  `;
+  const { sLoadFailed, sLoadingRecords } = LANG_FILE.dataTablesLanguage;
+  const reason = zones ? noDataAvailableForThisPeriod : zones === null ? sLoadingRecords : sLoadFailed;
+  const notice = html`<p class="no-passages j-report-empty">${reason}</p>`;
   // Another period has other fields: nothing that was typed for this one stays in them.
   const table = zones?.length ? keyed(beginValues(filter.fromDate), tableOf(zones)) : notice;
-  render(table, find(".j-passages-report-box"));
+  render(table, box);
 }
 
 function tableOf(zones: readonly Zone[]) {

@@ -44,7 +44,7 @@ export async function initChartTypeForCreate(type: string): Promise<void> {
 async function getFilterToCharts(parameters: ReportParameters): Promise<boolean> {
   const url = `reports/charts/department/${parameters.departmentId}/${periodPath(parameters)}`;
   const choices = { ...timesheetChoices(parameters), chartType: "BY_ENTITYS_ONE_EMPLOYEE" };
-  const answer = await ask<ChartChoices>(url, choices, 12_000);
+  const answer = await ask<ChartChoices>(url, choices);
   if (!answer?.ok || !answer.reply.data) return false;
   const { prepared } = answer.reply.data;
   if (!prepared.employeesList.length) {
@@ -95,8 +95,8 @@ async function getChartByPeriodRanges(parameters: ReportParameters): Promise<boo
   return true;
 }
 
-function ask<T>(url: string, data: unknown, timeout = TIMEOUT_MS): Promise<Outcome<T> | undefined> {
-  const request = QueryAjax<T>({ url, method: "POST", data, timeout });
+function ask<T>(url: string, data: unknown): Promise<Outcome<T> | undefined> {
+  const request = QueryAjax<T>({ url, method: "POST", data, timeout: TIMEOUT_MS });
   return latest(request, find('[data-action-type="get-charts"]'), card);
 }
 

@@ -7,7 +7,7 @@ import { buttonLoader } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { loadChoices } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
 import { allZones, eventTypeChoices, personChoice, zoneChoices } from "../../widgets/choices.ts";
 import { type Choice, Picker, SelectizeDefaultVal } from "../../widgets/picker.ts";
@@ -39,9 +39,9 @@ class ListPicker extends Picker {
     const isWanted = this.#answers.open();
     hold(this, this.chosen.length > 0);
     this.isEnabled = false;
-    const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
+    const records = await loadChoices<T[]>(url, [], isWanted);
     if (!isWanted()) return;
-    this.setOptions([this.everything, ...choicesOf((ok && reply.data) || [])]);
+    this.setOptions([this.everything, ...choicesOf(records)]);
     SelectizeDefaultVal(this);
     hold(this, false);
   }
@@ -101,11 +101,7 @@ export function chosenHours(): WorkingHours | undefined {
 }
 
 export async function getDepartments(): Promise<void> {
-  const { ok, reply } = await QueryAjax<DepartmentsByParent>({
-    url: "departments?rules=none",
-    method: "GET",
-  });
-  const tree = (ok && reply.data) || {};
+  const tree = await loadChoices<DepartmentsByParent>("departments?rules=none", {});
   for (const parentId of Object.keys(tree))
     for (const { id, schedule, isFlexitime } of childrenOf(tree, Number(parentId)))
       hours.set(String(id), {
@@ -117,6 +113,7 @@ export async function getDepartments(): Promise<void> {
   );
   const { selectTitle } = LANG_FILE.reports.page.timesheet.filter.departments;
   departments.setOptions([{ id: 0, text: selectTitle }, ...options]);
+  departments.isEnabled = true;
 }
 
 export async function getEmployees(withRemoved: boolean, includeSubDepartments: boolean): Promise<void> {
@@ -134,8 +131,7 @@ export async function getEntitys(): Promise<void> {
 }
 
 export async function getAllEntitys(): Promise<void> {
-  const { ok, reply } = await QueryAjax<ListedZone[]>({ url: "full/objectList", method: "GET" });
-  globalEntitysChartInfo = (ok && reply.data) || [];
+  globalEntitysChartInfo = await loadChoices<ListedZone[]>("full/objectList", []);
 }
 
 /** Those of the chosen zones. */

@@ -4,7 +4,7 @@ import type { Settings } from "../../../src/routes/SysytemSettingsController.ts"
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { instantText } from "../../runtime/time.ts";
 import { downloadLink } from "../../widgets/cells.ts";
 import { Schedule } from "../../widgets/schedule.ts";
@@ -31,8 +31,7 @@ async function GetSettingsBackup(): Promise<void> {
     ownAtFirst: "0 0 * * 6",
     isQuiet: true,
   });
-  const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
-  schedule.show((ok && reply.data) || undefined);
+  schedule.show(await askUntilOk<Settings>("system-settings"));
 }
 
 /** The copies of the database, newest first. */

@@ -4,6 +4,7 @@ import { switchOff } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
 
@@ -16,9 +17,11 @@ export function startAdapters(): void {
     columns: columns(),
     emptyText: excludedAdaptersEmpty,
   });
+  const lists = new LatestAnswer();
   const load = async () => {
+    const isNews = lists.poll();
     const { ok, reply } = await QueryAjax<ExcludedAdapter[]>({ url: "excluded-adapters", method: "GET" });
-    if (!ok) return;
+    if (!ok || !isNews()) return;
     const listed = reply.data ?? [];
     adapters.show(listed);
     switchOff(clearButton, !listed.length);

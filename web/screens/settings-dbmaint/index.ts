@@ -1,7 +1,7 @@
 import "./index.css";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
 import { find } from "../../runtime/dom.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { Schedule } from "../../widgets/schedule.ts";
 import { startAdapters } from "./adapters.ts";
 import { startTasks } from "./tasks.ts";
@@ -18,8 +18,7 @@ document.addEventListener("lang-ready", async () => {
   const showLimits = startTasks();
   startTrace();
   startAdapters();
-  const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
-  const settings = (ok && reply.data) || undefined;
+  const settings = await askUntilOk<Settings>("system-settings");
   schedule.show(settings);
-  if (settings) showLimits(settings);
+  showLimits(settings);
 });

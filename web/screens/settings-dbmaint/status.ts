@@ -2,6 +2,7 @@ import { html, nothing, render } from "lit-html";
 import type { MaintenanceStatus } from "../../../src/routes/dbMaintenanceController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
 import { Poll } from "../../runtime/polls.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { instantText } from "../../runtime/time.ts";
@@ -14,24 +15,26 @@ type Run = NonNullable<MaintenanceStatus["lastRun"]>;
 
 /** Follows the runs of the maintenance. What it gives back asks at once. */
 export function watchRuns(): () => Promise<void> {
+  const answers = new LatestAnswer();
   let isRunning = false;
-  const ask = async (isPoll: boolean) => {
+  const ask = async (isNews: () => boolean, isPoll = false) => {
     const { ok, reply } = await QueryAjax<MaintenanceStatus>({
       url: "dbmaint/status",
       method: "GET",
       isPoll,
     });
     if (!ok || !reply.data) return false;
+    if (!isNews()) return true;
     isRunning = reply.data.inProgress;
     draw(reply.data);
     return true;
   };
   const status = new Poll(
-    () => ask(true),
+    () => ask(answers.poll(), true),
     () => (isRunning ? RUNNING_PAUSE_MS : IDLE_PAUSE_MS),
   );
   const refresh = async () => {
-    await ask(false);
+    await ask(answers.open());
     void status.start();
   };
   void refresh();

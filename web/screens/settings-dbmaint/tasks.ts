@@ -1,6 +1,6 @@
 import { html, render } from "lit-html";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
-import { whileBusy } from "../../runtime/busy.ts";
+import { switchOff, whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -21,7 +21,7 @@ const journals = [
   ["rotation_sync_size", "rotationSyncLog", "rotationSyncLogSize", "rotsync"],
 ] as const;
 
-/** Draws the journals, and gives back what shows their limits. */
+/** Draws the journals, and gives back what shows their limits. Without these nothing can be cleaned. */
 export function startTasks(): (settings: Settings) => void {
   const texts = LANG_FILE.backupPage.DbMaint;
   const box = find(".j-journals");
@@ -45,7 +45,7 @@ export function startTasks(): (settings: Settings) => void {
     return [setting, limit] as const;
   });
   const refreshStatus = watchRuns();
-  const button = find(".j-start-all");
+  const button = find<HTMLButtonElement>(".j-start-all");
   button.addEventListener("click", () =>
     whileBusy(button, async () => {
       for (const [, limit] of limits) if (!(await limit.save())) return;
@@ -53,8 +53,14 @@ export function startTasks(): (settings: Settings) => void {
       await refreshStatus();
     }),
   );
+  const wait = (isWaiting: boolean) => {
+    box.inert = isWaiting;
+    switchOff(button, isWaiting);
+  };
+  wait(true);
   return (settings) => {
     for (const [setting, limit] of limits) limit.show(Number(settings[setting]?.value));
+    wait(false);
   };
 }
 

@@ -5,7 +5,8 @@ import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { Poll } from "../../runtime/polls.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
+import { askUntilOk, Poll } from "../../runtime/polls.ts";
 import { wholeNumber } from "../../runtime/readers.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { instantText } from "../../runtime/time.ts";
@@ -17,7 +18,7 @@ const LONGEST_MINUTES = 1440;
 const KILOBYTE = 1024;
 const MEGABYTE = KILOBYTE * KILOBYTE;
 
-const status = { url: "protocol-trace", method: "GET" } as const;
+const URL = "protocol-trace";
 
 type TraceFile = TraceStatus["files"][number];
 
@@ -29,6 +30,8 @@ const stopButton = find<HTMLButtonElement>(".j-protocol-trace-stop");
 /** What goes over the lines to the devices, in files. While one is written, its size is kept up to date. */
 export function startTrace(): void {
   const files = fileTable();
+  /** Once it has been switched on or off, what was asked before that tells nothing. */
+  const answers = new LatestAnswer();
   const show = (status: TraceStatus) => {
     drawState(status);
     files.show(status.files);
@@ -36,26 +39,29 @@ export function startTrace(): void {
   };
   const growth = new Poll(
     async () => {
-      const { ok, reply } = await QueryAjax<TraceStatus>({ ...status, isPoll: true });
-      if (ok && reply.data) show(reply.data);
+      const isNews = answers.poll();
+      const { ok, reply } = await QueryAjax<TraceStatus>({ url: URL, method: "GET", isPoll: true });
+      if (ok && reply.data && isNews()) show(reply.data);
       return ok;
     },
     () => POLL_MS,
   );
-  const follow = (status: TraceStatus | null | undefined) => {
-    if (!status) return;
+  const follow = async (request: Promise<TraceStatus>) => {
+    const isNews = answers.open();
+    const status = await request;
+    if (!isNews()) return;
     show(status);
     if (status.enabled) void growth.start();
   };
-  form.onSubmit(async ({ "protocol-trace-minutes": minutes }, button) => {
-    const start = { url: "protocol-trace/start", method: "POST", data: { minutes }, button } as const;
-    follow((await runCommand<TraceStatus>(start))?.data);
-  });
-  stopButton.addEventListener("click", async () => {
-    const stop = { url: "protocol-trace/stop", method: "POST", button: stopButton } as const;
-    follow((await runCommand<TraceStatus>(stop))?.data);
-  });
-  void QueryAjax<TraceStatus>(status).then(({ ok, reply }) => follow(ok ? reply.data : undefined));
+  const change = async (action: "start" | "stop", button: HTMLElement, data?: object) => {
+    const reply = await runCommand<TraceStatus>({ url: `${URL}/${action}`, method: "POST", data, button });
+    return reply?.data ?? askUntilOk<TraceStatus>(URL);
+  };
+  form.onSubmit(({ "protocol-trace-minutes": minutes }, button) =>
+    follow(change("start", button, { minutes })),
+  );
+  stopButton.addEventListener("click", () => follow(change("stop", stopButton)));
+  void follow(askUntilOk<TraceStatus>(URL));
 }
 
 function drawState({ enabled, until, fileName, bytes }: TraceStatus): void {

@@ -3,15 +3,19 @@ import type { SettingName } from "../../../src/core/settings.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { type NumberOptions, NumberSetting } from "../../widgets/numberSetting.ts";
-import { controlName, putSystemSettings } from "../../widgets/systemSettings.ts";
+import { controlName } from "../../widgets/systemSettings.ts";
 import { getUtcTimeZones } from "../../widgets/timeZones.ts";
 import { lengthOf, type Part, partsOf } from "./longPeriod.ts";
 
-/** Draws itself into its box, and gives back what shows a value of the server. A choice by the user counts at once. */
-export type Control = (box: HTMLElement, setting: SettingName) => (value: unknown) => void;
+/** Draws itself into its box, and gives back what shows a value of the server. What the user chooses it has stored. */
+export type Control = (
+  box: HTMLElement,
+  setting: SettingName,
+  store: (value: boolean | number) => unknown,
+) => (value: unknown) => void;
 
 export function choice(on: string, off: string): Control {
-  return (box, setting) => {
+  return (box, setting, store) => {
     const radio = (value: boolean, text: string) => html`
       <label class="form-check form-check-inline">
         <input
@@ -19,7 +23,7 @@ export function choice(on: string, off: string): Control {
           type="radio"
           name=${controlName(setting)}
           value=${value}
-          @change=${() => putSystemSettings({ [setting]: value })}
+          @change=${() => store(value)}
         />
         <span class="form-check-label">${text}</span>
       </label>
@@ -32,16 +36,17 @@ export function choice(on: string, off: string): Control {
 }
 
 /** A site may have no zone at all: then nothing is chosen. */
-export const timeZone: Control = (box, setting) => {
+export const timeZone: Control = (box, setting, store) => {
   const name = controlName(setting);
-  const change = () => putSystemSettings({ [setting]: Number(list.value) });
+  const change = () => store(Number(list.value));
   render(
     html`<select class="form-select" id=${name} name=${name} data-timezone @change=${change}></select>`,
     box,
   );
   const list = find<HTMLSelectElement>("select", box);
+  const zones = getUtcTimeZones();
   return (value) =>
-    void getUtcTimeZones(() => {
+    void zones.then(() => {
       list.value = String(value);
     });
 };
@@ -59,11 +64,11 @@ const most: Record<Part, number> = { days: 30, months: 11, years: 5 };
 export function period(parts: readonly Part[], shortest = 0): Control {
   const { numberOfDays, numberOfMonths, numberOfYears } = LANG_FILE.settings;
   const names: Record<Part, string> = { days: numberOfDays, months: numberOfMonths, years: numberOfYears };
-  return (box, setting) => {
+  return (box, _setting, store) => {
     const listOf = (part: Part) => find<HTMLSelectElement>(`[name=${part}]`, box);
     const change = () => {
       const length = lengthOf(Object.fromEntries(parts.map((part) => [part, Number(listOf(part).value)])));
-      void putSystemSettings({ [setting]: Math.max(length, shortest) });
+      store(Math.max(length, shortest));
     };
     const counts = (part: Part) =>
       Array.from({ length: most[part] + 1 }, (_, count) => new Option(`${count}`));

@@ -19,6 +19,7 @@ const box = find(".j-reasons");
 
 /** Of two reasons that were asked for, the last one is edited. */
 const openings = new LatestAnswer();
+const lists = new LatestAnswer();
 
 /** Why people are locked out. */
 export function startReasons(): void {
@@ -52,8 +53,9 @@ function buttons({ isDelete }: ListedReason) {
 }
 
 async function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
+  const isNews = lists.poll();
   const { ok, reply } = await QueryAjax<ListedReason[]>({ url: "reasons-lock", method: "GET" });
-  if (ok) reasons.show(reply.data ?? []);
+  if (ok && isNews()) reasons.show(reply.data ?? []);
 }
 
 async function editReason(id: number, button: HTMLElement, refresh: () => unknown): Promise<void> {

@@ -4,9 +4,10 @@ import type { Settings } from "../../../src/routes/SysytemSettingsController.ts"
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { MILLISECONDS_IN_DAY } from "../../runtime/time.ts";
-import { controlName } from "../../widgets/systemSettings.ts";
+import { controlName, pullSystemSettings, putSystemSettings } from "../../widgets/systemSettings.ts";
 import { type Control, choice, number, period, timeZone } from "./controls.ts";
 
 const MILLISECONDS_IN_HOUR = MILLISECONDS_IN_DAY / 24;
@@ -38,8 +39,7 @@ export function startSettings(): void {
     groups.map((group) => html`<div class="setting-group">${group.map(row)}</div>`),
     box,
   );
-  for (const [setting, , control] of groups.flat())
-    shows.set(setting, control(find(`[data-setting=${setting}]`, box), setting));
+  for (const [setting, , control] of groups.flat()) start(setting, control);
   box.addEventListener("change", checkDisplayFormatFlag);
   const button = find(".j-default");
   button.addEventListener("click", () =>
@@ -48,11 +48,25 @@ export function startSettings(): void {
   void getSettings();
 }
 
+/** A choice counts at once. One that the server hasn't taken doesn't stay. */
+function start(setting: SettingName, control: Control): void {
+  const choices = new LatestAnswer();
+  const store = async (value: boolean | number) => {
+    const isLatest = choices.open();
+    if (await putSystemSettings({ [setting]: value })) return;
+    const settings = isLatest() && (await pullSystemSettings());
+    if (!settings || !isLatest()) return;
+    show(settings[setting]?.value);
+    checkDisplayFormatFlag();
+  };
+  const show = control(find(`[data-setting=${setting}]`, box), setting, store);
+  shows.set(setting, show);
+}
+
 async function getSettings(): Promise<void> {
   box.disabled = true;
-  const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
-  if (!ok || !reply.data) return;
-  for (const [setting, show] of shows) show(reply.data[setting]?.value);
+  const settings = await askUntilOk<Settings>("system-settings");
+  for (const [setting, show] of shows) show(settings[setting]?.value);
   checkDisplayFormatFlag();
   box.disabled = false;
 }

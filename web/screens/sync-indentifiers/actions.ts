@@ -1,8 +1,8 @@
 import { html, nothing } from "lit-html";
 import { BLOCKED } from "../../../src/core/identifierClass.ts";
 import type { PendingCardAction } from "../../../src/routes/controllerActions.ts";
-import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
+import { openWhile } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
 import { instantText } from "../../runtime/time.ts";
@@ -23,19 +23,17 @@ export function startActions(): void {
   });
 }
 
-/** Shows which changes of cards a controller hasn't got yet, once they are here. */
-export async function showActions(id: number, opener: HTMLElement): Promise<void> {
+/** Shows which changes of cards a controller hasn't got yet. */
+export async function showActions(id: number): Promise<void> {
   controllerId = id;
   table?.remove();
-  const opened = new PagedTable<PendingCardAction>(find(".j-table", dialog), {
+  table = new PagedTable<PendingCardAction>(find(".j-table", dialog), {
     columns: columns(),
     key: (action) => action.id,
     order: [0, "desc"],
     hasSearch: false,
   });
-  table = opened;
-  const isLoaded = await whileBusy(opener, () => opened.open(`controller/${id}/actions`));
-  if (isLoaded) dialog.showModal();
+  await openWhile(dialog, table.open(`controller/${id}/actions`));
 }
 
 /** The controller never gets the change. */

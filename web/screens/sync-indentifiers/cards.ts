@@ -24,17 +24,18 @@ interface Card {
 const cards = new Map<number, Card>();
 
 /** A block for each zone that has controllers, each zone before those below it. */
-export function createBoxObjects(zones: ZonesByParent | null | undefined): void {
-  const { sEmptyTable } = LANG_FILE.dataTablesLanguage;
+export function createBoxObjects(zones: ZonesByParent): void {
   const drawn = blocks(zones, 0, []);
-  render(cards.size ? drawn : html`<p class="sync-notice">${sEmptyTable}</p>`, find(".j-sync-zones"));
+  if (cards.size) render(drawn, find(".j-sync-zones"));
+  else drawNotice(LANG_FILE.dataTablesLanguage.sEmptyTable);
 }
 
-function blocks(
-  zones: ZonesByParent | null | undefined,
-  parentId: number,
-  path: readonly string[],
-): unknown[] {
+/** Says why there are none. */
+export function drawNotice(text: string): void {
+  render(html`<p class="sync-notice">${text}</p>`, find(".j-sync-zones"));
+}
+
+function blocks(zones: ZonesByParent, parentId: number, path: readonly string[]): unknown[] {
   return childrenOf(zones, parentId).map((zone) => {
     const way = [...path, trunc(zone.name ?? "")];
     return [zone.controllers.length ? block(zone, way) : nothing, blocks(zones, zone.id, way)];

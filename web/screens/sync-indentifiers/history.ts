@@ -1,6 +1,7 @@
 import { html } from "lit-html";
 import type { SyncHistoryRow } from "../../../src/routes/controllerSynchronisation.ts";
 import { whileBusy } from "../../runtime/busy.ts";
+import { openWhile } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { download } from "../../runtime/download.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
@@ -26,8 +27,8 @@ export function startHistory(): void {
   });
 }
 
-/** What was written into a controller, or into all of them, once it's here. */
-export async function ShowSyncHistory(controller: Subject | "all", opener: HTMLElement): Promise<void> {
+/** What was written into a controller, or into all of them. */
+export async function ShowSyncHistory(controller: Subject | "all"): Promise<void> {
   const isAll = controller === "all";
   const { title, titleAll } = LANG_FILE.syncPage.syncHistory;
   find("#history-title").textContent = isAll
@@ -35,14 +36,12 @@ export async function ShowSyncHistory(controller: Subject | "all", opener: HTMLE
     : `${title}: ${controller.name ?? "-"} (s/n ${controller.serial})`;
   address = `controller/${isAll ? "all" : controller.id}/sync/history`;
   table?.remove();
-  const opened = new PagedTable<SyncHistoryRow>(find(".j-table", dialog), {
+  table = new PagedTable<SyncHistoryRow>(find(".j-table", dialog), {
     columns: columns(isAll),
     key: ({ id }) => id,
     hasSearch: false,
   });
-  table = opened;
-  const isLoaded = await whileBusy(opener, () => opened.open(address));
-  if (isLoaded) dialog.showModal();
+  await openWhile(dialog, table.open(address));
 }
 
 const looks: Record<string, string> = {

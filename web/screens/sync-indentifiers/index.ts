@@ -1,9 +1,10 @@
 import "./index.css";
 import type { ZonesByParent } from "../../../src/routes/mangment/objectsController.ts";
 import { find } from "../../runtime/dom.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { LANG_FILE } from "../../runtime/language.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { showActions, startActions } from "./actions.ts";
-import { chooseAll, controllerOf, createBoxObjects } from "./cards.ts";
+import { chooseAll, controllerOf, createBoxObjects, drawNotice } from "./cards.ts";
 import { ShowSyncHistory, startHistory } from "./history.ts";
 import { getStatusSync, syncStart } from "./progress.ts";
 
@@ -11,15 +12,15 @@ document.addEventListener("lang-ready", async () => {
   startActions();
   startHistory();
   connectControls();
-  const { ok, reply } = await QueryAjax<ZonesByParent>({ url: "objects", method: "GET" });
-  if (!ok) return;
-  createBoxObjects(reply.data);
+  drawNotice(LANG_FILE.dataTablesLanguage.sLoadingRecords);
+  createBoxObjects(await askUntilOk<ZonesByParent>("objects"));
+  for (const button of document.querySelectorAll<HTMLButtonElement>(".j-check-all, .j-uncheck-all"))
+    button.disabled = false;
   getStatusSync();
 });
 
 function connectControls(): void {
-  const historyButton = find(".j-history-all");
-  historyButton.addEventListener("click", () => void ShowSyncHistory("all", historyButton));
+  find(".j-history-all").addEventListener("click", () => void ShowSyncHistory("all"));
   find(".j-check-all").addEventListener("click", () => chooseAll(true));
   find(".j-uncheck-all").addEventListener("click", () => chooseAll(false));
   find(".j-sync-start").addEventListener("click", () => void syncStart());
@@ -27,7 +28,7 @@ function connectControls(): void {
     const button = (target as Element).closest<HTMLElement>(".j-btn-history, .j-btn-actions");
     const controller = button && controllerOf(button);
     if (!controller) return;
-    if (button.matches(".j-btn-history")) void ShowSyncHistory(controller, button);
-    else void showActions(controller.id, button);
+    if (button.matches(".j-btn-history")) void ShowSyncHistory(controller);
+    else void showActions(controller.id);
   });
 }

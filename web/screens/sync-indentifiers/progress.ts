@@ -1,6 +1,7 @@
 import type { SyncStatus } from "../../../src/routes/controllerSynchronisation.ts";
 import { buttonLoader } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
+import { LatestAnswer } from "../../runtime/latest.ts";
 import { Poll } from "../../runtime/polls.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { chosenIds, drawStatusSync } from "./cards.ts";
@@ -11,17 +12,20 @@ const startButton = find<HTMLButtonElement>(".j-sync-start");
 const bar = find(".sync-progress");
 
 let isStarting = false;
+const answers = new LatestAnswer();
 
 /** Follows the writes of all cards, for as long as the page is open. */
 export function getStatusSync(): void {
   const poll = new Poll(
     async () => {
+      const isNews = answers.poll();
       const { ok, reply } = await QueryAjax<SyncStatus[]>({
         url: "controller/all/sync/status",
         method: "GET",
         isPoll: true,
       });
       if (!ok) return false;
+      if (!isNews()) return true;
       drawStatusSync(reply.data ?? []);
       globalSyncProcessingStatus(reply.data ?? []);
       return true;
@@ -59,4 +63,6 @@ export async function syncStart(): Promise<void> {
   const data = { controller_id: chosenIds() };
   await QueryAjax({ url: "workersManagment/workers/sync", method: "PUT", data });
   isStarting = false;
+  // What was asked before knows nothing of it.
+  answers.end();
 }

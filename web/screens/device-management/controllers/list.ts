@@ -52,7 +52,6 @@ async function EditStateController({ id }: ControllerRecord, toggle: HTMLInputEl
   await runCommand({
     url: `controller/${id}/state/${toggle.checked ? 1 : 0}`,
     method: "PUT",
-    timeout: 2000,
     button: toggle,
     refresh: RefreshController,
   });

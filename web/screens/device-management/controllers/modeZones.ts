@@ -21,7 +21,7 @@ const numbers = [1, 2];
 const box = find(".j-controller-mode-zones");
 const fields = new Map<number, PeriodFields>();
 
-/** Whose periods are shown. Without any the form holds defaults, which must not be saved. */
+/** Whose periods are shown. Without any the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
 export function startModeZones(): void {
@@ -88,8 +88,9 @@ export function ClearingModeZonesController(): void {
   for (const number of numbers) showPeriod({ number, ...WHOLE_WEEK });
 }
 
-/** Lets the periods be saved while they are those of the controller and it takes commands. */
+/** Lets the periods be changed once they are those of the controller, and saved while it takes commands. */
 export function allowSavingModeZones(isReady: boolean): void {
+  find(".j-timezones", box).inert = controllerId === undefined;
   switchOff(saveButton(), !isReady || controllerId === undefined);
 }
 

@@ -101,8 +101,9 @@ export const settingsForm = new Form(find(".j-controller-settings"), {
 export function settingsOf(typed: Typed<typeof settingsForm>, { utcTimeZoneId }: ControllerParameters) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   return {
-    utcTimeZoneId,
     ...rest,
+    // The zones may not have come yet.
+    utcTimeZoneId: rest.utcTimeZoneId || utcTimeZoneId,
     lockTimeParams: { lockOpenTime, waitForOpenTime, waitForLoseTime },
     modes: { securMode, blockMode },
   };

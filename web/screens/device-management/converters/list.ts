@@ -48,7 +48,6 @@ async function EditStateConverter({ id }: ConverterRecord, toggle: HTMLInputElem
     url: `converter/${id}/state`,
     method: "POST",
     data: new URLSearchParams({ state: toggle.checked ? "ACTIVE" : "DISACTIVE" }),
-    timeout: 2000,
     button: toggle,
     refresh: RefreshConverter,
   });

@@ -1,4 +1,5 @@
 import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
+import { waitFor } from "../../../runtime/arrivals.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
@@ -72,24 +73,24 @@ export class EmployeeEditor {
     this.#cards.open(isOpen, person?.identifiers);
     this.#absences.open(isOpen, person);
     this.#department.show(person?.selectedDepartments[0]?.departmentsId ?? undefined);
-    void this.#access.open({ isOpen, stored: person, before: () => this.#loadDepartment() });
+    this.#access.open({
+      isOpen,
+      stored: person,
+      hasDepartment: this.#department.chosen !== undefined,
+      before: () => this.#department.load(),
+    });
     view.show();
     focusFirstField(box);
   }
 
-  /** The access settings may follow those of the department. */
-  async #loadDepartment(): Promise<boolean> {
-    const isLoaded = await this.#department.load();
-    if (isLoaded && this.#department.chosen !== undefined) this.#access.changeDepartment(true);
-    return isLoaded;
-  }
-
   async #save(button: HTMLElement): Promise<void> {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const info = this.#info.read();
     if (!info) tellOfEmptyFields(box);
     const personalSettings = info && this.#access.read();
-    if (!personalSettings || !this.#opened) return;
-    const { opening, id } = this.#opened;
+    if (!personalSettings) return;
     const { chosen } = this.#department;
     const data = {
       personalSettings,
