@@ -314,6 +314,16 @@ onBothEngines((database) => {
     await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 
+  test("a card that had expired comes back when the clock is set back", async () => {
+    const { card } = await addPerson({ 1: "ever" }, { validTo: Date.now() + 3_600_000 });
+    const start = Date.now();
+    vi.setSystemTime(start + 7_200_000);
+    await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
+    vi.setSystemTime(start);
+    vi.advanceTimersByTime(1000);
+    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
+  });
+
   describe("the list of all cards for a door", () => {
     const listOf = async (controllerId: number) => {
       const cards = dataOf(await (devices as unknown as Lists).services.makeCardList(controllerId));

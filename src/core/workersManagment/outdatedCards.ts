@@ -12,10 +12,14 @@ const takenBack = (identifierId: number): Change => ({
   data: { identifierId },
 });
 
-/** Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. */
+/**
+ * Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. When the
+ * clock was set back, it may have ended again, and cards that had expired are valid.
+ */
 export async function findBegun({ Identifier }: Models, since: number, until: number): Promise<Change[]> {
-  const validFrom = { [Op.gte]: since, [Op.lt]: until };
-  const where = { validFrom, active: RowState.ON, employeeId: { [Op.ne]: null } };
+  const between = { [Op.gte]: Math.min(since, until), [Op.lt]: Math.max(since, until) };
+  const limits = until < since ? [{ validFrom: between }, { validTo: between }] : [{ validFrom: between }];
+  const where = { [Op.or]: limits, active: RowState.ON, employeeId: { [Op.ne]: null } };
   return (await Identifier.table.findAll(where, { columns: [] })).map(({ id }) => changed(id));
 }
 
