@@ -261,8 +261,12 @@ onBothEngines((database) => {
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
     const removed = await addPerson({ 1: "ever" });
-    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
+    const limited = await addPerson({ 1: "schedule" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed, limited].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
+    const rule = { accessTypeSource: "ever", activePeriodMask: null } as const;
+    const written = { identifierId: [kept.card, limited.card] };
+    await models.ControllerMemory.table.update({ configIdentifier: rule }, written);
     await models.ControllerMemory.table.update(
       { updateTime: before },
       { identifierId: [begun.card, switchedOff.card, taken.card] },
@@ -281,6 +285,7 @@ onBothEngines((database) => {
       { 1: "delete", 4: "delete" },
       {},
       { 1: "never", 4: "never" },
+      { 1: "schedule" },
     ]);
   });
 
