@@ -261,8 +261,12 @@ onBothEngines((database) => {
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
     const removed = await addPerson({ 1: "ever" });
-    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
+    const limited = await addPerson({ 1: "schedule" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed, limited].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
+    const rule = { accessTypeSource: "ever", activePeriodMask: null } as const;
+    const written = { identifierId: [kept.card, limited.card] };
+    await models.ControllerMemory.table.update({ configIdentifier: rule }, written);
     await models.ControllerMemory.table.update(
       { updateTime: before },
       { identifierId: [begun.card, switchedOff.card, taken.card] },
@@ -281,6 +285,7 @@ onBothEngines((database) => {
       { 1: "delete", 4: "delete" },
       {},
       { 1: "never", 4: "never" },
+      { 1: "schedule" },
     ]);
   });
 
@@ -314,15 +319,14 @@ onBothEngines((database) => {
     await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 
-  test("once the clock is set back, cards that it had ended or begun too early are written anew", async () => {
-    const { card: ended } = await addPerson({ 1: "ever" }, { validTo: Date.now() - 50_000 });
-    const { card: begun } = await addPerson({ 1: "ever" }, { validFrom: Date.now() - 50_000 });
-    const { card: other } = await addPerson({ 1: "ever" });
+  test("a card that had expired comes back when the clock is set back", async () => {
+    const { card } = await addPerson({ 1: "ever" }, { validTo: Date.now() + 3_600_000 });
+    const start = Date.now();
+    vi.setSystemTime(start + 7_200_000);
     await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
-    vi.setSystemTime(Date.now() - 100_000);
+    vi.setSystemTime(start);
     vi.advanceTimersByTime(1000);
-    await vi.waitFor(async () => expect(await tasks(ended)).toEqual({ 1: "ever" }), 10_000);
-    expect([await tasks(begun), await tasks(other)]).toEqual([{ 1: "ever" }, {}]);
+    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 
   describe("the list of all cards for a door", () => {

@@ -1,8 +1,9 @@
 import { Op } from "sequelize";
+import type { CardRule } from "../../models/controllerMemory.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
-import { admits, type ZoneRules } from "../accessRules.ts";
+import { admits, type ZoneRule, type ZoneRules } from "../accessRules.ts";
 import type { WorkersAccess, Zones } from "./accessMaps.ts";
 import type { Change } from "./types.ts";
 
@@ -13,14 +14,13 @@ const takenBack = (identifierId: number): Change => ({
 });
 
 /**
- * Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. Once the clock
- * has been set back, some cards haven't begun yet after all, and others that were taken out haven't ended.
+ * Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. When the
+ * clock was set back, it may have ended again, and cards that had expired are valid.
  */
 export async function findBegun({ Identifier }: Models, since: number, until: number): Promise<Change[]> {
   const between = { [Op.gte]: Math.min(since, until), [Op.lt]: Math.max(since, until) };
-  const turned =
-    until < since ? { [Op.or]: [{ validFrom: between }, { validTo: between }] } : { validFrom: between };
-  const where = { ...turned, active: RowState.ON, employeeId: { [Op.ne]: null } };
+  const limits = until < since ? [{ validFrom: between }, { validTo: between }] : [{ validFrom: between }];
+  const where = { [Op.or]: limits, active: RowState.ON, employeeId: { [Op.ne]: null } };
   return (await Identifier.table.findAll(where, { columns: [] })).map(({ id }) => changed(id));
 }
 
@@ -40,14 +40,16 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
   const outdated = new Set<number>();
   /** When the cards of nobody, and those of removed people, were written. */
   const ownerless = new Map<number, number>();
-  const columns = ["controllerId", "identifierId", "updateTime"] as const;
+  const columns = ["controllerId", "identifierId", "updateTime", "configIdentifier"] as const;
   for await (const slots of models.ControllerMemory.table.blocks({}, { columns }))
-    for (const { controllerId, identifierId, updateTime } of slots) {
+    for (const { controllerId, identifierId, updateTime, configIdentifier } of slots) {
       if (identifierId === null) continue;
       const held = owned.get(identifierId);
       const zone = zoneOf.get(controllerId);
       if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
       else if (!mayEnter(held.accessRules, zone)) outdated.add(identifierId);
+      else if (zone !== undefined && !isSame(configIdentifier, held.accessRules.get(zone)))
+        outdated.add(identifierId);
       else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
       else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
     }
@@ -67,6 +69,13 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
 /** A door outside all zones keeps the cards of those who may enter any of them. */
 function mayEnter(rules: ZoneRules, zone: number | undefined): boolean {
   return zone === undefined ? [...rules.values()].some(admits) : admits(rules.get(zone));
+}
+
+/** Whether a card was written with the rule that holds now. Older versions don't tell. */
+function isSame(written: CardRule | "", rule: ZoneRule | undefined): boolean {
+  if (!written) return true;
+  const { accessTypeSource, activePeriodMask } = written;
+  return accessTypeSource === rule?.accessTypeSource && activePeriodMask === rule.activePeriodMask;
 }
 
 function isBetween(time: number | null, from: number, to: number): boolean {
