@@ -24,9 +24,11 @@ export function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
   return askUntil<T, T>({ ...request, isPoll: true }, ({ reply }) => reply?.data);
 }
 
-/** For what a form can't do without: the data of the first success. */
-export function askUntilOk<T>(url: string): Promise<T> {
-  return askUntil<T, T>({ url, method: "GET" }, ({ ok, reply }) => (ok ? reply.data : undefined));
+/** For what a form can't do without: the data of the first success. An empty list has none. */
+export function askUntilOk<T>(url: string, nothing?: T): Promise<T> {
+  return askUntil<T, T>({ url, method: "GET" }, ({ ok, reply }) =>
+    ok ? (reply.data ?? nothing) : undefined,
+  );
 }
 
 /** What there is to choose from. After a refusal, and once nobody wants it any more, that is nothing. */
