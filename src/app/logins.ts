@@ -10,6 +10,7 @@ import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
 import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, isOk } from "../utils/response.ts";
+import { Sessions } from "./sessions.ts";
 
 const log = new Log("APP", undefined);
 
@@ -35,13 +36,10 @@ passport.use(
   ),
 );
 
-const store: session.Store = new session.MemoryStore();
-// To prolong a session, the layer sends each reply in two parts. These sessions have no end to be put off.
-store.touch = undefined;
-
 logins.use(
   session({
-    store,
+    // It has no `touch`: the layer would send each reply in two parts to put off an end that these sessions don't have.
+    store: new Sessions(),
     secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
     resave: false,
     // An empty session for each request without a cookie would fill the memory.
@@ -70,7 +68,10 @@ async function logIn(
   const who = login === undefined ? "" : `  LOGIN: [${login}]`;
   const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]${who}`;
   if (isOk(result)) log.info(`${how} successfully. ${details}`);
-  else log.error(`${how} failed. ${details}`);
+  else
+    log.error(
+      `${how} failed. ${details}${result.data instanceof Error ? `  ERROR: [${result.data.message}]` : ""}`,
+    );
   // Without the database nobody can tell whether the password is right.
   if (result.status === "UNEXPTED_ERROR") done(result);
   else done(null, isOk(result) && result.data);

@@ -111,9 +111,12 @@ export class EmployeeLockModeClass {
     });
   }
 
-  /** The periods that have taken cards out of the doors and are over, by their time or because an operator says so. */
+  /**
+   * The periods that have taken cards out of the doors and are over, by their time or because an operator says so. Whoever asks
+   * every second tells of failures.
+   */
   getEnded(): Promise<BasicResponse<EmployeesLockModeRow[]>> {
-    return logged("LOCK_MODE_CHECK_BY_ID", async () => {
+    return attempt(async () => {
       const now = Date.now();
       const periods = await this.table.table.findAll({ state: STATE_TYPE.IN_PROCESS });
       return ok(

@@ -4,6 +4,7 @@ import { inRounds } from "../utils/rounds.ts";
 import { Turns } from "../utils/turns.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import type { Card, MakeCardList, SyncOrigin } from "./controllerClass.ts";
+import { timeDiff } from "./helpers.ts";
 import { setting } from "./settings.ts";
 import {
   readWorkers,
@@ -159,7 +160,8 @@ export class WorkersMangementHandlerClass {
   }
 
   private async autoBuildHandler(): Promise<void> {
-    const isDue = this.buildStatus === "INVOKE_BUILD" && Date.now() - this.lastChange >= AUTO_BUILD_DELAY_MS;
+    const isDue =
+      this.buildStatus === "INVOKE_BUILD" && timeDiff(Date.now(), this.lastChange, AUTO_BUILD_DELAY_MS);
     if (!isDue || setting("auto_build_access_rule") !== true) return;
     log.report("AUTO_BUILD_HANDLER", "AUTO_BUILD_EVENT_STATUS", " [START]");
     const built = await this.build();
@@ -168,7 +170,7 @@ export class WorkersMangementHandlerClass {
 
   private async autoSyncHandler(): Promise<void> {
     const period = Math.max(setting("access_mngr_auto_upd_period") ?? 0, AUTO_SYNC_DELAY_MS);
-    const isDue = Date.now() - this.lastSync >= period;
+    const isDue = timeDiff(Date.now(), this.lastSync, period);
     if (!isDue || setting("access_mngr_auto_upd_state") !== true) return;
     log.report("AUTO_SYNC_HANDLER", "AUTO_BUILD_EVENT_STATUS", " [START]");
     const built = await this.build(true);
@@ -183,7 +185,7 @@ export class WorkersMangementHandlerClass {
       unwrap(await this.bringUpToDate());
       const { workersAccessRulesMap: workers, entitiesMap: zones } = this;
       await this.smartProcessor.eventHandler(await findOutdated(this.models, workers, zones));
-    } else if (now - this.lastLook >= LOOK_INTERVAL_MS)
+    } else if (timeDiff(now, this.lastLook, LOOK_INTERVAL_MS))
       await this.smartProcessor.eventHandler(await findBegun(this.models, this.lastLook, now));
     else return;
     this.lastLook = now;

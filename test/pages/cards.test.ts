@@ -1,6 +1,6 @@
 import type { Page, Request } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { newPerson, send } from "../support/places.ts";
 
 /* The cards of the site, and those that are lent to guests. */
@@ -121,6 +121,21 @@ describe("the cards", () => {
     expect(await page.locator(":focus").textContent()).toContain("Add the card");
   });
 
+  test("can be typed before their types have come, and wait for them", async () => {
+    await open(CARDS);
+    const letTypesGo = await holdBack(page, /identifiers\/types/);
+    await page.reload();
+    await button("Add the card").click();
+    await page.keyboard.type("026,11901");
+    await page.keyboard.press("Enter");
+    const [request] = await Promise.all([
+      page.waitForRequest((request) => request.method() === "POST"),
+      letTypesGo(),
+    ]);
+    expect(request.postDataJSON()).toMatchObject({ number: "1A2E7D", identifierTypeId: 1 });
+    await toast("The identifier has been successfully added");
+  });
+
   test("keep what nobody has changed", async () => {
     await open(CARDS, { "GET /employees/all/short": { code: 200, data: [] } });
     const terms = { employeeId: 1, modeType: 2, validFrom: 1_750_000_000_123 };
@@ -156,9 +171,33 @@ describe("the cards", () => {
     expect(await field("Card number").inputValue()).toBe("026,11835");
   });
 
+  test("of another list can't be taken for those that were asked for", async () => {
+    await open(CARDS);
+    const letCardsGo = await holdBack(page, /identifiers-removed/);
+    const bin = row("026,11835").getByRole("button", { name: "Delete" });
+    await bin.waitFor();
+    await page.getByLabel("Removed cards").check();
+    await expect(bin.click({ trial: true, timeout: 500 })).rejects.toThrow("inert");
+    await letCardsGo();
+    await row("026,11842").waitFor();
+  });
+
+  test("stay closed when somebody types elsewhere by the time they come", async () => {
+    await open(CARDS);
+    const letCardGo = await holdBack(page, /identifier\/2\?/);
+    await row("026,11835").getByRole("button", { name: "Change" }).click();
+    const search = page.getByPlaceholder("Search ...");
+    await search.click();
+    await letCardGo();
+    await page.locator(".btn-loading").waitFor({ state: "detached" });
+    await page.keyboard.type("026,11836");
+    expect(await search.inputValue()).toBe("026,11836");
+  });
+
   test("go one by one, also under a double click, come back with a reason, and go for good", async () => {
     await open(CARDS);
     const bins = page.getByRole("button", { name: "Delete" });
+    await bins.first().waitFor();
     const before = await bins.count();
     await bins.first().dblclick();
     await toast("The identifier is successfully deleted");
@@ -226,6 +265,25 @@ const FAKE_READER = `
     value: { getPorts: async () => [port], requestPort: async () => port },
   });
 `;
+
+test("whoever is being chosen stays so when the people come anew", async () => {
+  await open(GUESTS);
+  const lend = row("026,11840").getByRole("button", { name: "Issue a guest card to an employee" });
+  const person = (name: string) => page.getByRole("option", { name }).waitFor();
+  await lend.click();
+  await person("Anna Berg");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await send(page, "POST", "/worker", newPerson("Bea Bach"));
+  const letPeopleGo = await holdBack(page, /employeesActive/);
+  await lend.click();
+  await page.keyboard.type("B");
+  await page.keyboard.press("ArrowDown");
+  await letPeopleGo();
+  await person("Bea Bach");
+  await page.keyboard.press("Enter");
+  expect(await page.locator("dialog[open] .item").innerText()).toBe("Anna Berg");
+});
 
 test("a guest card is lent, prolonged and taken back, and its history tells so", async () => {
   await open(GUESTS);

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Page, Request } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { storeDevices } from "../support/devices.ts";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
 
 /* Who works on the site: the people with their cards, their access and their absences. */
@@ -255,6 +255,54 @@ describe("the editor", () => {
     await button("Save").click();
     await toast("Employee data successfully updated");
     expect((await personOf(1)).accessTypeSource).toBe("allow");
+  });
+
+  test("follows a department that was chosen before the stored rules have come", async () => {
+    await open();
+    const letZonesGo = await holdBack(page, /\/objects\?/);
+    await edit("Bertram");
+    await page.getByRole("switch", { name: "Sales" }).check();
+    await button("Save").click();
+    const [request] = await Promise.all([
+      page.waitForRequest((request) => request.method() === "PUT"),
+      letZonesGo(),
+    ]);
+    expect(request.postDataJSON()).toMatchObject({
+      selectedDepartments: [1],
+      personalSettings: { accessType: "department" },
+    });
+    await toast("Employee data successfully updated");
+  });
+
+  test("leaves the rules of somebody new as they were chosen when the departments come", async () => {
+    await open();
+    await button("Add an employee").click();
+    await page.getByRole("switch", { name: "Export" }).waitFor();
+    await button("Back").click();
+    const letDepartmentsGo = await holdBack(page, /\/departments\?/);
+    await button("Add an employee").click();
+    await page.getByRole("switch", { name: "Export" }).check();
+    const everywhere = page.locator('[name=access-type][value="allow"]');
+    await everywhere.check();
+    await letDepartmentsGo();
+    await page.locator("[name=object-list] option", { hasText: "Hall" }).waitFor({ state: "attached" });
+    expect(await everywhere.isChecked()).toBe(true);
+  });
+
+  test("saves the next one while an answer is still to come", async () => {
+    await open();
+    await edit("Anna Berg");
+    await page.getByRole("switch", { name: "Export" }).waitFor();
+    const letAnswerGo = await holdBack(page, /\/worker\/1$/);
+    await button("Save").click();
+    await page.locator(".j-save-info-worker.btn-loading").waitFor();
+    await button("Back").click();
+    await button("Add an employee").click();
+    await field("full-name").fill("Nils Next");
+    await field("position").fill("Clerk");
+    await button("Save").click();
+    await toast("The employee is successfully added");
+    await letAnswerGo();
   });
 
   test("takes dates and rates as a whole or not at all", async () => {

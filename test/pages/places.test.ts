@@ -59,7 +59,7 @@ const onCard = (page: Page, record: string, name: string) =>
   page
     .locator(".card-header", { has: page.getByRole("button", { name: record, exact: true }) })
     .getByRole("button", { name });
-const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).first().waitFor();
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -223,6 +223,16 @@ test("the members of four departments are asked for at a time", async () => {
 });
 
 describe("a zone", () => {
+  test("can be put below another one that has come after the editor was opened", async () => {
+    await open(ZONES);
+    const letZonesGo = await holdBack(page, /\/objects\?/);
+    await page.reload();
+    await button("Add the working area").click();
+    await page.getByLabel("Name of the working area").fill("Cellar");
+    await letZonesGo();
+    await page.getByLabel("Parent of the working area").selectOption({ label: "Office" });
+  });
+
   test("that couldn't be opened leaves nothing behind", async () => {
     await open(ZONES);
     await page.route(/\/object\/controllers\/free/, (route) =>

@@ -23,12 +23,24 @@ export function boxLoader(box: Element, action: "start" | "stop"): void {
   for (const dimmer of box.querySelectorAll(".dimmer")) dimmer.classList.toggle("active", action === "start");
 }
 
+/** What each button is busy with. */
+const works = new WeakMap<Element, unknown>();
+
 /** Runs one request of a button at a time, with its busy mark. */
 export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
+  works.set(button, work);
   buttonLoader(button, "start");
   try {
     return await work();
   } finally {
+    if (works.get(button) === work) buttonLoader(button, "stop");
+  }
+}
+
+/** A dialog or an editor that is left before the answer has come may serve the next record at once. */
+export function freeButtons(box: Element): void {
+  for (const button of box.querySelectorAll<HTMLElement>(".btn-loading")) {
+    works.delete(button);
     buttonLoader(button, "stop");
   }
 }

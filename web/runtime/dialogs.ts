@@ -1,3 +1,5 @@
+import { freeButtons } from "./busy.ts";
+
 /** One opening of a dialog, a card or an editor. What comes later may belong to the next one. */
 export interface Opening {
   isOpen: () => boolean;
@@ -9,6 +11,13 @@ export function startDialogs(): void {
   document.addEventListener("click", ({ target }) => {
     (target as Element).closest(".j-close")?.closest("dialog")?.close();
   });
+  document.addEventListener("close", ({ target }) => freeButtons(target as Element), { capture: true });
+}
+
+/** Whether somebody types or has a dialog open. What opens late would take the keys from there. */
+export function isTyping(): boolean {
+  const field = 'input:not([type="radio"], [type="checkbox"]), textarea, dialog[open]';
+  return Boolean(document.activeElement?.closest(field));
 }
 
 /** Opens a dialog before its content is here, so that nothing else can be opened meanwhile. A failure closes it. */

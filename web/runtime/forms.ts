@@ -75,9 +75,12 @@ export class Form<R extends Readers> {
 
 const FIELDS = ":is(input, select, textarea):not([type=hidden], :disabled, .ts-hidden-accessible)";
 
-/** Where whoever opens a form starts to type. */
-export function focusFirstField(box: HTMLElement): void {
-  box.querySelector<HTMLElement>(FIELDS)?.focus();
+/** Where whoever opens a form starts to type. False when there is no such field, or not yet. */
+export function focusFirstField(box: HTMLElement): boolean {
+  const fields = Array.from(box.querySelectorAll<HTMLElement>(FIELDS));
+  const first = fields.find((field) => field.checkVisibility() && !field.closest("[inert]"));
+  first?.focus();
+  return first !== undefined;
 }
 
 export function startForms(): void {

@@ -35,10 +35,9 @@ interface Opening {
   isOpen: () => boolean;
   /** Of an existing department or employee. */
   stored?: StoredAccess;
-  /**
-   * Loads what has to be there before the stored rules are shown, such as the department of an employee. It's asked
-   * again with the zones when either has failed.
-   */
+  /** Whether the employee has a department at first. */
+  hasDepartment?: boolean;
+  /** Loads what has to be there besides, such as the departments. It's asked again with the zones when either has failed. */
   before?: () => Promise<boolean>;
 }
 
@@ -92,6 +91,10 @@ export class AccessSettings {
   readonly #fields: HTMLElement;
   /** What hasn't come yet, or couldn't be loaded. */
   #missing?: "rules" | "zones";
+  /** Whether the department was changed before the stored rules have come. */
+  #hasMoved = false;
+  /** Settles once the stored rules have come or failed to. Nobody can have changed them before. */
+  arrival?: Promise<void>;
 
   constructor(
     private readonly box: HTMLElement,
@@ -111,6 +114,7 @@ export class AccessSettings {
   reset(): void {
     const { workZone, access } = this.#variant.start;
     this.#wait(undefined);
+    this.#hasMoved = false;
     this.#offerDepartment(false);
     this.#choose("access-type", "allow");
     this.#choose("allow-work-zone", workZone);
@@ -120,13 +124,15 @@ export class AccessSettings {
   }
 
   /** Starts anew, and loads what there is to choose from. */
-  open(opening: Opening): Promise<void> {
+  open(opening: Opening): void {
     this.reset();
-    return this.#load(opening);
+    this.#offerDepartment(opening.hasDepartment === true);
+    this.#load(opening);
   }
 
   /** Tells whether the employee has a department now, whose rules can be followed. */
   changeDepartment(hasDepartment: boolean): void {
+    this.#hasMoved = this.#missing === "rules";
     this.#offerDepartment(hasDepartment);
     if (!hasDepartment)
       for (const [name, fallback] of Object.entries(withoutDepartment))
@@ -152,9 +158,14 @@ export class AccessSettings {
     };
   }
 
-  async #load(opening: Opening): Promise<void> {
+  #load(opening: Opening): void {
+    this.#wait(opening.stored ? "rules" : "zones");
+    const loading = this.#ask(opening);
+    this.arrival = opening.stored && loading;
+  }
+
+  async #ask(opening: Opening): Promise<void> {
     const { isOpen, stored, before } = opening;
-    this.#wait(stored ? "rules" : "zones");
     const [{ ok, reply }, isReady] = await Promise.all([
       QueryAjax<ZonesByParent>({ url: "objects", method: "GET" }),
       before?.() ?? true,
@@ -168,6 +179,7 @@ export class AccessSettings {
     if (stored) this.#fill(stored);
     const wasAwaited = this.#notice.matches(":focus-within");
     this.#wait(undefined);
+    if (this.#hasMoved) this.changeDepartment(this.#hasDepartment);
     if (wasAwaited) find("[name=access-type]:checked", this.box).focus();
   }
 
@@ -184,7 +196,7 @@ export class AccessSettings {
     const { accessFailed, accessRetry } = LANG_FILE.employee;
     const retry = () => {
       this.#notice.focus();
-      void this.#load(opening);
+      this.#load(opening);
     };
     this.#fields.hidden = this.#missing === "rules";
     this.#notice.hidden = false;
@@ -206,8 +218,7 @@ export class AccessSettings {
 
   #fill({ accessTypeSource, parameters }: StoredAccess): void {
     const isFollowing = accessTypeSource === DEPARTMENT;
-    const hasDepartment = !this.box.querySelector(`[value="${DEPARTMENT}"]:disabled`);
-    this.#choose("access-type", isFollowing && !hasDepartment ? "allow" : accessTypeSource);
+    this.#choose("access-type", isFollowing && !this.#hasDepartment ? "allow" : accessTypeSource);
     if (accessTypeSource === "allow") {
       const [rule] = parameters;
       this.#choose("allow-work-zone", rule?.isWorkZone ?? "no");
@@ -253,6 +264,10 @@ export class AccessSettings {
     const mask = Number(dataset.periodsActive);
     const rows = periods.map((period, place) => periodRow(period, periodBox(mask & (1 << place))));
     render(isScheduled ? periodTable(rows) : nothing, find(".j-periods", this.box));
+  }
+
+  get #hasDepartment(): boolean {
+    return !this.box.querySelector(`[value="${DEPARTMENT}"]:disabled`);
   }
 
   #offerDepartment(isOffered: boolean): void {

@@ -1,6 +1,8 @@
 import "./cardNumberFields.css";
 import { html } from "lit-html";
 import type { CardType, StoredCard } from "../../src/routes/mangment/identifiersController.ts";
+import { together, waitFor } from "../runtime/arrivals.ts";
+import type { Opening } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
 import { QueryAjax } from "../runtime/requests.ts";
@@ -40,6 +42,8 @@ export class CardNumberFields {
   readonly #number: HTMLInputElement;
   readonly #types: HTMLSelectElement;
   readonly #reader: UsbReader;
+  /** The card that is shown; none while the number of a new one is asked for. */
+  #card?: StoredCard;
 
   constructor(box: HTMLElement) {
     this.#number = find("[name=number]", box);
@@ -51,7 +55,8 @@ export class CardNumberFields {
     });
     const plugIn = find(".j-extensions-btn", box);
     plugIn.addEventListener("click", () => this.#write(plugIn.getAttribute("setvalue") ?? undefined));
-    void this.start();
+    this.#changeForm();
+    this.start();
   }
 
   /** Reads the number for a form. */
@@ -62,13 +67,21 @@ export class CardNumberFields {
   }
 
   /** At each opening: what is missing may be there by now. */
-  async start(): Promise<void> {
+  start(): void {
     void this.#reader.start();
-    if (!this.#types.options.length) await this.#loadTypes();
+    if (!this.#hasTypes) void this.#loadTypes();
+  }
+
+  /** Whether a new card can be sent. Whoever is quick waits for the types. */
+  async isReady(button: HTMLElement, opening: Opening): Promise<boolean> {
+    const isOpen = await waitFor(this.#hasTypes ? undefined : this.#loadTypes(), button, opening);
+    return isOpen && this.#hasTypes;
   }
 
   /** Shows the number of a card that exists, which never changes. */
-  show({ identifierTypeId, number }: StoredCard): void {
+  show(card: StoredCard): void {
+    const { identifierTypeId, number } = card;
+    this.#card = card;
     if (this.#types.querySelector(`option[value="${identifierTypeId}"]`))
       this.#types.value = String(identifierTypeId);
     this.#changeForm();
@@ -79,23 +92,30 @@ export class CardNumberFields {
 
   /** The form of numbers stays for the next card. */
   reset(): void {
+    this.#card = undefined;
     this.#changeForm();
     this.#lock(false);
   }
 
-  get #form(): string {
-    return this.#types.selectedOptions[0]?.text ?? "";
+  get #hasTypes(): boolean {
+    return this.#types.options.length > 0;
   }
 
-  async #loadTypes(): Promise<void> {
+  get #form(): string {
+    return this.#types.selectedOptions[0]?.text ?? FIRST_FORM;
+  }
+
+  /** By the time they come a number may have been typed. */
+  readonly #loadTypes = together(async () => {
     const { ok, reply } = await QueryAjax<CardType[]>({ url: "identifiers/types", method: "GET" });
     if (!ok) return;
     const types = reply.data ?? [];
     this.#types.replaceChildren(
       ...types.map(({ id, type }) => new Option(type ?? "", String(id), false, type === FIRST_FORM)),
     );
-    this.#changeForm();
-  }
+    if (this.#card) this.show(this.#card);
+    else if (this.#form !== FIRST_FORM) this.#changeForm();
+  });
 
   #changeForm(): void {
     ChangeMaskIdentifierInput(this.#number, this.#form);

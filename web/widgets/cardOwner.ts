@@ -12,6 +12,7 @@ const NAME_LENGTH = 60;
 export class CardOwner {
   employeeId: string | number = NOBODY;
   readonly #picker: Picker;
+  readonly #first: Promise<void>;
   #listed = new Set<number>();
 
   constructor(field: HTMLSelectElement) {
@@ -23,11 +24,12 @@ export class CardOwner {
         this.employeeId = chosen;
       },
     });
-    void this.#load();
+    this.#first = this.#load();
   }
 
   /** Somebody who has come after the start of the page isn't in the list yet. */
   async offer(employeeId: number | null | undefined): Promise<void> {
+    await this.#first;
     if (employeeId && !this.#listed.has(employeeId)) await this.#load();
   }
 
@@ -43,6 +45,7 @@ export class CardOwner {
     this.#listed = new Set(people.map(({ id }) => id));
     const options = people.map(({ id, fullName }) => ({ id, text: trunc(fullName ?? "", NAME_LENGTH) }));
     this.#picker.setOptions([nobody(), ...options]);
+    this.#picker.select([this.employeeId]);
   }
 }
 

@@ -28,12 +28,12 @@ interface TreeSettings<Row> {
   onDraw?: () => void;
 }
 
-const DELETE_TIMEOUT_MS = 5000;
-
 /** The records of a site as a tree of cards, which are closed at first. A reload leaves each as it is. */
 export class CardTree<Row extends TreeRecord> {
   /** As they came last. */
   records: ParentMap<Row> = {};
+  /** For an editor that was opened before the records have come, or come anew. */
+  onNews?: () => void;
   readonly #box: HTMLElement;
   readonly #answers = new LatestAnswer();
 
@@ -46,16 +46,14 @@ export class CardTree<Row extends TreeRecord> {
     this.#box = find(".j-tree", list);
     find(".j-card-show-all", list).addEventListener("click", ShowCardAll);
     find(".j-card-collapsed-all", list).addEventListener("click", CollapsedCardAll);
-    this.onClick(`.${remover}`, ({ id }, button) =>
-      this.remove(`${record}/${id}`, button, DELETE_TIMEOUT_MS),
-    );
+    this.onClick(`.${remover}`, ({ id }, button) => this.remove(`${record}/${id}`, button));
     render(notice(LANG_FILE.dataTablesLanguage.sLoadingRecords), this.#box);
     void this.reload();
   }
 
   /** Deletes what stands under an address of the server. */
-  remove(url: string, button: HTMLElement, timeout?: number): void {
-    void runCommand({ url, method: "DELETE", timeout, button, refresh: () => this.reload() });
+  remove(url: string, button: HTMLElement): void {
+    void runCommand({ url, method: "DELETE", button, refresh: () => this.reload() });
   }
 
   /** Brings the tree up to date. After a failure it stays as it was. */
@@ -70,7 +68,9 @@ export class CardTree<Row extends TreeRecord> {
       <button class="btn" type="button" @click=${() => this.reload()}>${LANG_FILE.refresh}</button>
     `;
     render(tree === nothing ? notice(ok ? sEmptyTable : [sLoadFailed, again]) : tree, this.#box);
-    if (ok) this.settings.onDraw?.();
+    if (!ok) return;
+    this.settings.onDraw?.();
+    this.onNews?.();
   }
 
   /** Handles buttons, with the record on whose card they stand. */

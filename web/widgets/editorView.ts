@@ -1,4 +1,5 @@
-import type { Opening } from "../runtime/dialogs.ts";
+import { freeButtons } from "../runtime/busy.ts";
+import { isTyping, type Opening } from "../runtime/dialogs.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 
 /**
@@ -8,20 +9,29 @@ import { LatestAnswer } from "../runtime/latest.ts";
 export class EditorView {
   readonly #openings = new LatestAnswer();
   #opener?: HTMLElement;
+  #isShown = false;
 
   /** Comes before anything is asked for. The button that was clicked gets the focus back. */
   open(opener: HTMLElement): Opening {
     this.#opener = opener;
-    return { isOpen: this.#openings.open(), close: this.close };
+    this.#isShown = false;
+    const isLast = this.#openings.open();
+    const isOpen = () => {
+      if (!this.#isShown && isTyping()) this.#openings.end();
+      return isLast();
+    };
+    return { isOpen, close: this.close };
   }
 
   /** Once everything is there that the view shows. */
   show(view = "editor"): void {
+    this.#isShown = true;
     showView(view);
   }
 
   close = (): void => {
     this.#openings.end();
+    for (const box of document.querySelectorAll('[data-view]:not([data-view="list"])')) freeButtons(box);
     showView("list");
     this.#opener?.focus();
   };

@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { StoredCard } from "../../src/routes/mangment/identifiersController.ts";
 import { whileBusy } from "../runtime/busy.ts";
 import { runCommand } from "../runtime/command.ts";
-import { openingOf } from "../runtime/dialogs.ts";
+import { isTyping, openingOf } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
 import { Form, focusFirstField, tellOfEmptyFields } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
@@ -81,7 +81,7 @@ export class IdentifierDialog {
       await this.#owner?.offer(reply?.data?.employeeId);
       return ok ? reply.data : undefined;
     });
-    if (!card || !isLast() || !isWanted()) return;
+    if (!card || !isLast() || !isWanted() || isTyping()) return;
     this.#show(card);
     this.#open(LANG_FILE.edit, onSaved);
   }
@@ -91,7 +91,7 @@ export class IdentifierDialog {
     find(".j-save-card", this.#dialog).textContent = action;
     this.#dialog.showModal();
     focusFirstField(this.#dialog);
-    void this.#number.start();
+    this.#number.start();
   }
 
   #show(card?: StoredCard): void {
@@ -109,6 +109,8 @@ export class IdentifierDialog {
   }
 
   async #save(button: HTMLElement): Promise<void> {
+    const opening = openingOf(this.#dialog);
+    if (!this.#card && !(await this.#number.isReady(button, opening))) return;
     const typed = this.#form.read();
     if (!typed) tellOfEmptyFields(this.#dialog);
     if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
@@ -131,7 +133,7 @@ export class IdentifierDialog {
         employeeId: this.#owner?.employeeId ?? card?.employeeId,
       },
       button,
-      opening: openingOf(this.#dialog),
+      opening,
       message: card ? "UPDATE_IDENTIFIER_OK" : "ADD_IDENTIFIER_OK",
     });
     const saved = card ? { ...card, ...terms, active: Number(active) } : reply?.data;

@@ -86,13 +86,20 @@ export class Picker {
     this.#select.setValue(ids.map(String), true);
   }
 
+  /** Somebody may be choosing by now: what is typed and what Enter would take stay as they are. */
   setOptions(options: readonly Choice[]): void {
     const { value } = this;
-    this.#select.clear(true);
-    this.#select.clearOptions(() => false);
-    this.#select.addOptions([...options]);
-    this.#select.refreshOptions(false);
+    const select = this.#select;
+    const { isOpen, activeOption } = select;
+    const typed = select.control_input.value;
+    select.clear(true);
+    select.clearOptions(() => false);
+    select.addOptions([...options]);
     this.select(value);
+    select.setTextboxValue(typed);
+    select.refreshOptions(isOpen);
+    const marked = select.getOption(activeOption?.dataset.value ?? null);
+    if (isOpen && marked) select.setActiveOption(marked);
   }
 
   get isEnabled(): boolean {

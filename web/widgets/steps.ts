@@ -2,9 +2,9 @@ import "./steps.css";
 import { html, nothing, render } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
+import { find } from "../runtime/dom.ts";
+import { focusFirstField } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
-
-const FIELDS = ":is(input, select, textarea):not([type=hidden], :disabled, .ts-hidden-accessible)";
 
 interface Step {
   title: string;
@@ -51,14 +51,15 @@ export class Steps {
     this.#draw();
   }
 
-  /** Opens a step without asking whether the one before is done, with the focus in its first field. */
+  /**
+   * Opens a step without asking whether the one before is done, with the focus in its first field. While its fields are
+   * still to come, Enter leads on.
+   */
   show(step: number): void {
     this.#current = step;
     this.#draw();
-    const fields = this.#parts[step - 1]?.querySelectorAll<HTMLElement>(FIELDS) ?? [];
-    Array.from(fields)
-      .find((field) => field.checkVisibility())
-      ?.focus();
+    const part = this.#parts[step - 1];
+    if (!part || !focusFirstField(part)) find("[type=submit]", this.#foot).focus();
   }
 
   #isDone(): boolean {

@@ -98,6 +98,8 @@ export class PagedTable<Row> {
   #places: readonly Place<Row>[] = [];
   /** Whether the records may stand otherwise than the server listed them. */
   #isHeld = false;
+  /** Whether they are those of another list than the one that was asked for. */
+  #isOutdated = false;
   #url = "";
   #view: TableView;
   #reply?: TableReply<Row>;
@@ -133,8 +135,9 @@ export class PagedTable<Row> {
     onRowClick(this.host, this, button, handle);
   }
 
-  /** Turns to another address. What is shown stays until the answer is here. */
+  /** Turns to another address. What is shown stays until the answer is here, but can't be clicked on. */
   open(url: string, resetPage = false): Promise<boolean> {
+    this.#isOutdated ||= url !== this.#url;
     this.#url = url;
     return this.#show(resetPage ? { start: 0 } : {});
   }
@@ -201,7 +204,11 @@ export class PagedTable<Row> {
       if (!data.length && view.start > 0)
         return this.#show({ start: lastStart(recordsFiltered, view.length) });
       this.#arrange(isReload, recordsFiltered >= before && recordsFiltered > data.length);
+    } else if (this.#isOutdated) {
+      this.#reply = undefined;
+      this.rows = [];
     }
+    this.#isOutdated = false;
     this.#draw();
     if (ok && !isReload) this.host.querySelector(".table-rows")?.scrollTo({ top: 0 });
     this.#settle();
@@ -259,7 +266,7 @@ export class PagedTable<Row> {
           <thead>
             <tr>${columns.map((column, place) => this.#head(column, place))}</tr>
           </thead>
-          <tbody @mouseleave=${() => this.#settle()} @focusout=${() => setTimeout(() => this.#settle())}>
+          <tbody ?inert=${this.#isOutdated} @mouseleave=${() => this.#settle()} @focusout=${() => setTimeout(() => this.#settle())}>
             ${
               this.rows.length
                 ? repeat(

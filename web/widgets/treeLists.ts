@@ -44,11 +44,16 @@ export function startParentList(list: HTMLSelectElement): void {
   addEventListener("resize", fit);
 }
 
-/** Offers what a record can stand below: anything but itself and what hangs below it. "-" is the top of the tree. */
+/**
+ * Offers what a record can stand below: anything but itself and what hangs below it. "-" is the top of the tree. What was
+ * chosen stays.
+ */
 export function offerParents(list: HTMLSelectElement, tree: ParentMap<ListedRecord>, id?: number): void {
   const offered = id ? withoutBranch(tree, id) : tree;
   const options = createTreeOption(0, 0, offered, document.createElement("option"));
+  const { value } = list;
   list.replaceChildren(new Option("-", "0"), ...options);
+  list.value = value;
 }
 
 /** A nested list with an item for each child, copied from the first item of the template. */

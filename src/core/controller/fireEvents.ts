@@ -56,7 +56,8 @@ export function lookAheadForFires(controller: Controller, newest: readonly Journ
 /** All that the controller had written by then has been looked through. */
 export function endLookingForFires(controller: Controller, at: number): void {
   const { lateFire } = controller;
-  controller.firesKnownAt = Math.max(controller.firesKnownAt, at);
+  // What lies ahead is from before the server's clock was set back.
+  controller.firesKnownAt = Math.max(Math.min(controller.firesKnownAt, Date.now()), at);
   controller.lateFire = undefined;
   if (lateFire) raise(controller, lateFire);
 }
@@ -100,12 +101,12 @@ function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
-  const { props, services } = controller;
+  const { props } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
   if (!isGoingIn(event.flags) || reason === ON_BY_COMMAND || !time || !isFresh(controller, event))
     return undefined;
-  if (time <= (services.accessGate.heardFires.get(nameOf(props)) ?? 0)) return undefined;
+  if (wasHeard(controller, time)) return undefined;
   return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
 }
 
@@ -117,8 +118,14 @@ function reasonOf({ flags }: FireEvent) {
 /** A lost line or a long journal can have kept us from a record for longer than a minute. */
 function isFresh(controller: Controller, event: FireEvent): boolean {
   const age = ageOf(controller, event);
-  const sinceKnown = Date.now() - controller.firesKnownAt;
+  const sinceKnown = Math.max(Date.now() - controller.firesKnownAt, 0);
   return age >= -FIRE_EVENT_MAX_AGE_MS && age <= FIRE_EVENT_MAX_AGE_MS + sinceKnown;
+}
+
+/** One that lies ahead is from before the clocks were set back, and says nothing of the others. */
+function wasHeard(controller: Controller, time: number): boolean {
+  const heard = controller.services.accessGate.heardFires.get(nameOf(controller.props));
+  return heard !== undefined && time <= heard && ageOf(controller, { time: heard }) >= -FIRE_EVENT_MAX_AGE_MS;
 }
 
 function ageOf({ props }: Controller, { time }: FireEvent): number {

@@ -310,6 +310,15 @@ onBothEngines((database) => {
       expect([controller.fireState, alarms]).toEqual([1, []]);
     });
 
+    test("is heard after the clocks were set back, too", async () => {
+      record("26 0303 at 09", "26 0002 at 10");
+      await read();
+      vi.spyOn(Date, "now").mockReturnValue(now - 3_600_000);
+      record("26 0303 05170830 10");
+      await read();
+      expect(alarms).toHaveLength(2);
+    });
+
     test("raises one alarm, although a load of the database has its record read again", async () => {
       record("26 0303 at 09", "26 0002 at 10");
       await read();

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { emptyDatabase, onBothEngines } from "../../../test/support/database.ts";
 import { DatabaseLine } from "../../../test/support/databaseLine.ts";
 import { Connection } from "./connection.ts";
+import { openModels } from "./open.ts";
 
 onBothEngines((database) => {
   test("others read while a plain write waits for a long transaction", async () => {
@@ -48,6 +49,17 @@ onBothEngines((database) => {
     expect([await later, await stored()]).toEqual([1, "later"]);
     expect(replaced).toHaveBeenCalledOnce();
   });
+});
+
+test("a file that could only be read at first can be written once that is mended", async () => {
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const { Version, connection } = await openModels(engine);
+  await connection.sequelize.query("PRAGMA query_only = ON");
+  const write = () => Version.table.update({ version: "new" }, {});
+  await expect(write()).rejects.toThrow("SQLITE_READONLY");
+  expect(await write()).toBe(1);
+  await connection.close();
+  await drop();
 });
 
 /** Milliseconds until the system asks the other end of a line whether it is there; none if it never does. */

@@ -1,7 +1,14 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { accessSync, constants } from "node:fs";
 import { Socket } from "node:net";
 import pg from "pg";
-import { type QueryOptions, Sequelize, Transaction, type TransactionOptions } from "sequelize";
+import {
+  type DatabaseError,
+  type QueryOptions,
+  Sequelize,
+  Transaction,
+  type TransactionOptions,
+} from "sequelize";
 import sqlite3 from "sqlite3";
 import { SharedTurns } from "../../utils/sharedTurns.ts";
 
@@ -41,7 +48,8 @@ class SqliteConnection extends sqlite3.Database {
       PRAGMA synchronous = NORMAL;
       PRAGMA temp_store = MEMORY;
     `;
-    // A file that can't be used fails in the next statement, too. Without a listener this failure ended the process.
+    // A file that can't be used fails in the next statement, too. Without a listener such a failure ended the process.
+    this.on("error", () => {});
     this.exec(settings, () => {});
   }
 }
@@ -63,7 +71,8 @@ export class Connection {
       ...options,
       logging: false,
       ...(engine.dialect === "sqlite"
-        ? { dialectModule: { ...sqlite3, Database: SqliteConnection } }
+        ? // One that still waits after the minute of its driver has to say so.
+          { dialectModule: { ...sqlite3, Database: SqliteConnection }, retry: { max: 1 } }
         : { dialectOptions: watched }),
     });
     // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
@@ -95,6 +104,15 @@ export class Connection {
    * one of its few threads, and the connection that all reads use.
    */
   async write<T>(statement: () => Promise<T>): Promise<T> {
+    try {
+      return await this.inTurn(statement);
+    } catch (error) {
+      if (this.isMended(error)) await this.reopen();
+      throw error;
+    }
+  }
+
+  private async inTurn<T>(statement: () => Promise<T>): Promise<T> {
     if (this.transactionInForce) return statement();
     const { replacements } = this;
     const write = () => {
@@ -152,6 +170,28 @@ export class Connection {
 
   async close(): Promise<void> {
     await this.sequelize.close();
+  }
+
+  /** Whether SQLite takes its file for one that can't be written, and it can. */
+  private isMended(error: unknown): boolean {
+    const { original } = error as Partial<DatabaseError>;
+    if (this.engine.dialect !== "sqlite" || !original?.message.startsWith("SQLITE_READONLY")) return false;
+    try {
+      accessSync(this.engine.storage, constants.W_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /**
+   * What a file was when it was opened holds for the whole process, until the connection that stays open is closed. The next
+   * statement makes a new one.
+   */
+  private async reopen(): Promise<void> {
+    const { connectionManager } = this.sequelize;
+    const connection = await connectionManager.getConnection({ type: "write", useMaster: true });
+    connectionManager.releaseConnection(Object.assign(connection, { uuid: "default" }));
   }
 
   private async begin<T>(

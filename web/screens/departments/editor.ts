@@ -1,4 +1,5 @@
 import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
+import { waitFor } from "../../runtime/arrivals.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
@@ -67,15 +68,20 @@ export class DepartmentEditor {
     find(".j-back-to-list").addEventListener("click", this.#view.close);
     departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
     departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
-    startParentList(this.#details.field<HTMLSelectElement>("parent-department"));
+    startParentList(this.#parents);
+    departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.id);
     this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());
+  }
+
+  get #parents(): HTMLSelectElement {
+    return this.#details.field("parent-department");
   }
 
   #add(parentId: number, button: HTMLElement): void {
     const opening = this.#view.open(button);
     this.#show({ parentId }, opening);
     void this.#members.load(0, opening.isOpen);
-    void this.#access.open(opening);
+    this.#access.open(opening);
   }
 
   async #edit(id: number, button: HTMLElement): Promise<void> {
@@ -86,7 +92,7 @@ export class DepartmentEditor {
     );
     if (!ok || !reply.data || !opening.isOpen()) return;
     this.#show(reply.data, opening);
-    void this.#access.open({ ...opening, stored: reply.data });
+    this.#access.open({ ...opening, stored: reply.data });
   }
 
   #show(department: Partial<ListedDepartment>, opening: Opening): void {
@@ -94,7 +100,7 @@ export class DepartmentEditor {
     const { edit, added } = LANG_FILE.departments;
     this.#opened = { opening, id };
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
-    offerParents(this.#details.field<HTMLSelectElement>("parent-department"), this.departments.records, id);
+    offerParents(this.#parents, this.departments.records, id);
     this.#details.fill({
       "parent-department": parentId ?? 0,
       "department-name": name,
@@ -111,11 +117,13 @@ export class DepartmentEditor {
     find(".j-schedule", box).hidden = this.#details.field("is-flexitime").checked;
   }
 
-  #save(button: HTMLElement): void {
+  async #save(button: HTMLElement): Promise<void> {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const details = this.#details.read();
     const personalSettings = this.#access.read();
-    if (!details || !personalSettings || !this.#opened) return;
-    const { opening, id } = this.#opened;
+    if (!details || !personalSettings) return;
     void runCommand({
       url: id ? `department/${id}` : "department",
       method: id ? "PUT" : "POST",

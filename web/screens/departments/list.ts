@@ -43,11 +43,18 @@ export function listDepartments(): CardTree<Department> {
         void showMembers(Number(toggle.closest("li")?.dataset.id), toggle);
     },
   });
-  departments.onClick(TOGGLE, ({ id }, toggle) =>
-    whileBusy(toggle, async () => {
-      if (await showMembers(id, toggle)) toggleCard(toggle);
-    }),
-  );
+  /** Those whose members are still to come. */
+  const opening = new Set<Element>();
+  find(".j-card-collapsed-all", box).addEventListener("click", () => opening.clear());
+  departments.onClick(TOGGLE, ({ id }, toggle) => {
+    if (toggle.ariaExpanded === "true") toggleCard(toggle);
+    else
+      void whileBusy(toggle, async () => {
+        opening.add(toggle);
+        const isShown = await showMembers(id, toggle);
+        if (opening.delete(toggle) && isShown) toggleCard(toggle);
+      });
+  });
   return departments;
 }
 

@@ -1,4 +1,5 @@
 import { html, nothing, render } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
 import type { PickedPeople } from "../../../src/routes/mangment/departmentsController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, LANG_SYSTEM } from "../../runtime/language.ts";
@@ -29,6 +30,8 @@ export class MemberList {
   /** How many the search has found. */
   #found = 0;
   #shown: readonly Picked[] = [];
+  /** Stands in the place of people who haven't come. */
+  #notice = "";
   readonly #answers = new LatestAnswer();
 
   constructor(
@@ -42,6 +45,13 @@ export class MemberList {
   /** Who wasn't here when the list was loaded. */
   get arrivals(): number[] {
     return this.ids.filter((id) => !this.#loadedIds.has(id));
+  }
+
+  /** Until it's known who is in the list. */
+  wait(notice: string): void {
+    this.reset();
+    this.#notice = notice;
+    this.#draw();
   }
 
   /** Starts anew. Answers that are still on their way are dropped. */
@@ -72,6 +82,9 @@ export class MemberList {
       this.#show(0, []);
       return;
     }
+    const { sLoadingRecords, sLoadFailed } = LANG_FILE.dataTablesLanguage;
+    this.#notice = sLoadingRecords;
+    this.#draw();
     const { ok, reply } = await QueryAjax<PickedPeople>({
       url: "department/get/employees",
       method: "POST",
@@ -86,23 +99,24 @@ export class MemberList {
     const { records = [], recordsQty = 0 } = (ok && reply.data) || {};
     // The last ones of the page have moved away.
     if (ok && !records.length && page > 0) await this.turnTo(page - 1);
-    else this.#show(page, records, recordsQty);
+    else this.#show(page, records, recordsQty, ok ? "" : sLoadFailed);
   }
 
   get #list(): HTMLElement {
     return find(".j-employees", this.box);
   }
 
-  #show(page: number, shown: readonly Picked[], found = 0): void {
+  #show(page: number, shown: readonly Picked[], found = 0, notice = ""): void {
     this.#page = page;
     this.#shown = shown;
     this.#found = found;
+    this.#notice = notice;
     this.#draw();
   }
 
   #draw(): void {
     const { count } = LANG_FILE.departments.added.employees;
-    const focused = this.box.querySelector(".j-employees :focus, .j-employees:focus");
+    const focused = this.box.querySelector<HTMLElement>(".j-employees :focus, .j-employees:focus");
     const place = [...this.box.querySelectorAll(".j-employees button")].indexOf(focused as Element);
     const number = (value: number) => value.toLocaleString(LANG_SYSTEM);
     const all = number(this.ids.length);
@@ -114,19 +128,30 @@ export class MemberList {
             ${this.settings.search() ? `${number(this.#found)} / ${all}` : all}
           </span>
         </header>
-        <ul class="members j-employees" tabindex="-1">${this.#shown.map((picked) => this.#entry(picked))}</ul>
+        <ul class="members j-employees" tabindex="-1">
+          ${repeat(
+            this.#shown,
+            ({ id }) => id,
+            (picked) => this.#entry(picked),
+          )}
+          ${this.#notice && !this.#shown.length ? html`<li class="members-notice">${this.#notice}</li>` : nothing}
+        </ul>
         <footer class="member-pager">${this.#pager(number)}</footer>
       `,
       this.box,
     );
-    if (focused) this.#keepFocus(place);
+    if (focused) this.#keepFocus(focused, place);
   }
 
-  /** Whoever comes into the place of the one who has moved has the focus, so that Enter moves one after another. */
-  #keepFocus(place: number): void {
+  /**
+   * It stays with a person who was given another place. Of whoever has moved away the next one gets it, so that Enter
+   * moves one after another.
+   */
+  #keepFocus(focused: HTMLElement, place: number): void {
     const entries = [...this.#list.querySelectorAll("button")];
     const next = entries[Math.min(Math.max(place, 0), entries.length - 1)] ?? this.#list;
-    if (next !== document.activeElement) next.focus();
+    const kept = place >= 0 && focused.isConnected ? focused : next;
+    if (kept !== document.activeElement) kept.focus();
   }
 
   #entry(picked: Picked) {

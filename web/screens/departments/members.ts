@@ -48,21 +48,24 @@ export class Members {
   }
 
   async load(departmentId: number, isOpen: () => boolean): Promise<void> {
-    this.reset();
+    const { sLoadingRecords, sLoadFailed } = LANG_FILE.dataTablesLanguage;
+    const wait = (notice: string) => {
+      for (const list of [this.#free, this.#selected]) list.wait(notice);
+    };
+    wait(sLoadingRecords);
     this.#departmentId = departmentId;
     const { ok, reply } = await QueryAjax<MemberIds>({
       url: `department/${departmentId}/get/employees`,
       method: "GET",
     });
-    if (!ok || !isOpen()) return;
+    if (!isOpen()) return;
+    if (!ok) {
+      wait(sLoadFailed);
+      return;
+    }
     this.#free.reset(reply.data?.allEmpIds);
     this.#selected.reset(reply.data?.departmentEmpIds);
     this.#turnBoth();
-  }
-
-  reset(): void {
-    this.#free.reset();
-    this.#selected.reset();
   }
 
   get #field(): HTMLInputElement {

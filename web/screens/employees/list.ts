@@ -8,7 +8,6 @@ import type { PagedTable } from "../../widgets/table.ts";
 import { personColumns, type ShownPerson } from "./columns.ts";
 import { Locations } from "./locations.ts";
 
-const DELETE_TIMEOUT_MS = 5000;
 const LONG = 255;
 
 /** The people of the site, each with the place where the doors have seen them last. */
@@ -36,7 +35,6 @@ function DeleteWorker(people: PagedTable<ShownPerson>, id: number, button: HTMLE
   void runCommand({
     url: `worker/${id}`,
     method: "DELETE",
-    timeout: DELETE_TIMEOUT_MS,
     button,
     refresh: () => people.restart(),
   });

@@ -74,9 +74,9 @@ export class ZoneEditor {
     find(".j-back-to-objects-list").addEventListener("click", this.#view.close);
     this.zones.onClick(".j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
     this.zones.onClick(".j-btn-edit", ({ id }, button) => this.#open({ id }, button));
-    const parents = this.#details.field<HTMLSelectElement>("parent-object");
-    startParentList(parents);
-    parents.addEventListener("change", () => this.#offerInheritance());
+    startParentList(this.#parents);
+    this.#parents.addEventListener("change", () => this.#offerInheritance());
+    this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.id);
     this.#inheritance.addEventListener("change", () => this.#showTimeZones());
     const rate = this.#details.field("entity-rate");
     startMoneyField(rate);
@@ -101,7 +101,7 @@ export class ZoneEditor {
     const { edit, added } = LANG_FILE.objects;
     this.#opened = { opening, id, isPeriodInheritance: zone.isPeriodInheritance !== false };
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
-    offerParents(this.#details.field<HTMLSelectElement>("parent-object"), this.zones.records, id);
+    offerParents(this.#parents, this.zones.records, id);
     this.#details.fill({
       "parent-object": parentId ?? 0,
       "object-name": name,
@@ -119,13 +119,17 @@ export class ZoneEditor {
     this.#steps.show(1);
   }
 
+  get #parents(): HTMLSelectElement {
+    return this.#details.field("parent-object");
+  }
+
   get #inheritance(): HTMLInputElement {
     return find("[name=is-period-inheritance]", box);
   }
 
   /** At the top of the tree there is nobody to inherit from. */
   #offerInheritance(): void {
-    const hasParent = this.#details.field("parent-object").value !== "0";
+    const hasParent = this.#parents.value !== "0";
     find(".j-inheritance", box).hidden = !hasParent;
     this.#inheritance.checked = hasParent && this.#opened?.isPeriodInheritance !== false;
     this.#showTimeZones();

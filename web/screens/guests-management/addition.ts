@@ -15,7 +15,9 @@ export function startAddition(cards: PagedTable<ListedCard>): void {
     title: LANG_FILE.identifierModal.newCard,
     body: cardNumberTemplate(),
     foot: html`<button class="btn btn-primary j-add-btn" type="submit">${LANG_FILE.add}</button>`,
-    onSubmit: (button) => {
+    onSubmit: async (button) => {
+      const opening = openingOf(dialog);
+      if (!(await number.isReady(button, opening))) return;
       const typed = form.read();
       if (!typed) tellOfEmptyFields(dialog);
       else
@@ -24,7 +26,7 @@ export function startAddition(cards: PagedTable<ListedCard>): void {
           method: "POST",
           data: { number: typed.number?.DALLAS, identifierTypeId: number.typeId },
           button,
-          opening: openingOf(dialog),
+          opening,
           message: null,
           refresh: () => cards.reload(),
         });
@@ -36,6 +38,6 @@ export function startAddition(cards: PagedTable<ListedCard>): void {
   find(".j-add-card").addEventListener("click", () => {
     dialog.showModal();
     focusFirstField(dialog);
-    void number.start();
+    number.start();
   });
 }

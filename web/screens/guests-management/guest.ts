@@ -84,7 +84,8 @@ export class Guest implements Holder {
       url: "departments/list?rules=none",
       method: "GET",
     });
-    const departments = createTreeArr(0, 0, createTreeObject((ok && reply.data) || []));
+    if (!ok) return;
+    const departments = createTreeArr(0, 0, createTreeObject(reply.data ?? []));
     const options = departments.map(({ id, breadcrumb }) => ({ id, text: breadcrumb.slice("->".length) }));
     this.#department.setOptions([NO_DEPARTMENT, ...options]);
   }

@@ -16,7 +16,7 @@ export class PersonPicker implements Holder {
   constructor(
     field: HTMLSelectElement,
     private readonly kind: keyof typeof kinds,
-    onChange: () => void,
+    private readonly onChange: () => void,
   ) {
     this.#picker = new Picker(field, { options: [NOBODY], all: String(NOBODY.id), isSingle: true, onChange });
   }
@@ -33,6 +33,9 @@ export class PersonPicker implements Holder {
   async load(): Promise<void> {
     const url = `employees/${this.kind}/short/department/0`;
     const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
-    this.#picker.setOptions([NOBODY, ...((ok && reply.data) || []).map(personChoice)]);
+    if (!ok) return;
+    this.#picker.setOptions([NOBODY, ...(reply.data ?? []).map(personChoice)]);
+    // Whoever was chosen may have left.
+    this.onChange();
   }
 }

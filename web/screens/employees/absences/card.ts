@@ -3,7 +3,7 @@ import type { ListedLockPeriod } from "../../../../src/routes/employeesLockContr
 import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
-import { openingOf } from "../../../runtime/dialogs.ts";
+import { isTyping, openingOf } from "../../../runtime/dialogs.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
@@ -107,7 +107,7 @@ export class Absences {
     const isLast = this.#edits.open();
     const url = `reason-lock-employee/${id}`;
     const { ok, reply } = await whileBusy(button, () => QueryAjax<ListedLockPeriod>({ url, method: "GET" }));
-    if (!ok || !reply.data || !isLast() || !isOpen()) return;
+    if (!ok || !reply.data || !isLast() || !isOpen() || isTyping()) return;
     this.#dialog.open(async (period, button, dialog) => {
       const opening = openingOf(dialog);
       const reply = await runCommand<ListedLockPeriod>({ url, method: "PUT", data: period, button, opening });

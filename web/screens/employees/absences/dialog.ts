@@ -1,6 +1,8 @@
 import { html } from "lit-html";
 import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
 import type { ListedReason } from "../../../../src/routes/reasonsLockController.ts";
+import { together, waitFor } from "../../../runtime/arrivals.ts";
+import { openingOf } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
 import { Form, focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
@@ -22,6 +24,7 @@ export class AbsenceDialog {
   readonly #from: DateTimePicker;
   readonly #to: DateTimePicker;
   readonly #form;
+  readonly #first: Promise<void>;
   #take?: Take;
   /** Of the opened period. The reasons may come after it. */
   #reasonId?: number | null;
@@ -45,7 +48,7 @@ export class AbsenceDialog {
     });
     for (const event of ["input", "change"]) dialog.addEventListener(event, () => this.#showNotice());
     // Not every role that may open the page may know the reasons.
-    void this.#loadReasons(true);
+    this.#first = this.#loadReasons(true);
   }
 
   open(take: Take, period?: Period): void {
@@ -54,7 +57,7 @@ export class AbsenceDialog {
     this.#reasonId = period?.reasonId;
     this.#form.fill({ active: period?.status, "is-include-report": period?.isIncludeReport });
     this.#showReason();
-    if (!this.#reasons.options.length) void this.#loadReasons(false);
+    void this.#missingReasons();
     this.#from.time = period?.dateFrom ?? undefined;
     this.#to.time = period?.dateTo ?? undefined;
     this.#showNotice();
@@ -69,7 +72,8 @@ export class AbsenceDialog {
     this.#form.refuse("valid-to", reason);
   }
 
-  #submit(button: HTMLElement): void {
+  async #submit(button: HTMLElement): Promise<void> {
+    if (!(await waitFor(this.#missingReasons(), button, openingOf(this.#dialog)))) return;
     const typed = this.#form.read();
     if (!typed) tellOfEmptyFields(this.#dialog);
     const { "valid-from": dateFrom = 0, "valid-to": dateTo = 0 } = typed ?? {};
@@ -96,6 +100,12 @@ export class AbsenceDialog {
     find(".j-date-from", this.#dialog).textContent = date(from);
     find(".j-date-to", this.#dialog).textContent = date(isMidnight ? to - 1 : to);
   }
+
+  /** Asks again for what hasn't come at first. */
+  readonly #missingReasons = together(async () => {
+    await this.#first;
+    if (!this.#reasons.options.length) await this.#loadReasons(false);
+  });
 
   async #loadReasons(isQuiet: boolean): Promise<void> {
     const { ok, reply } = await QueryAjax<ListedReason[]>({ url: "reasons-lock", method: "GET", isQuiet });

@@ -30,6 +30,7 @@ export class AvailableCards {
   #own: readonly StoredCard[] = [];
   /** None before they have come. */
   #free?: readonly StoredCard[];
+  #hasFailed = false;
   #ticked = new Set<number>();
 
   constructor(box: HTMLElement) {
@@ -77,6 +78,7 @@ export class AvailableCards {
     this.#isOpen = isOpen;
     this.#own = own;
     this.#free = undefined;
+    this.#hasFailed = false;
     this.#ticked = new Set(own.map(({ id }) => id));
     this.#draw();
     void this.#load();
@@ -94,7 +96,8 @@ export class AvailableCards {
       QueryAjax<StoredCard[]>({ url: "identifiers/free", method: "GET" }),
     );
     if (!isNews()) return;
-    this.#free = ok ? (reply.data ?? []) : (this.#free ?? []);
+    this.#hasFailed = !ok;
+    if (ok) this.#free = reply.data ?? [];
     this.#draw();
   }
 
@@ -134,7 +137,8 @@ export class AvailableCards {
       return html`<div class="free-cards" style="--cards: ${group.length}">${repeat(group, ({ id }) => id, row)}</div>`;
     });
     const { employee, dataTablesLanguage } = LANG_FILE;
-    const empty = this.#free ? employee.noCards : dataTablesLanguage.sLoadingRecords;
+    const { sLoadFailed, sLoadingRecords } = dataTablesLanguage;
+    const empty = this.#free ? employee.noCards : this.#hasFailed ? sLoadFailed : sLoadingRecords;
     render(groups.length ? groups : html`<p class="choice-empty">${empty}</p>`, this.#list);
   }
 }

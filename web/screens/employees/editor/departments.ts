@@ -14,6 +14,7 @@ export class DepartmentChoice {
   #chosen?: number;
   /** None before they have come. */
   #departments?: DepartmentsByParent;
+  #hasFailed = false;
   readonly #list: HTMLElement;
   readonly #loads = new LatestAnswer();
 
@@ -49,7 +50,8 @@ export class DepartmentChoice {
       method: "GET",
     });
     if (isNews()) {
-      this.#departments = ok ? (reply.data ?? {}) : (this.#departments ?? {});
+      this.#hasFailed = !ok;
+      if (ok) this.#departments = reply.data ?? {};
       this.#draw();
       // It was deleted meanwhile.
       if (ok && !this.#list.querySelector(":checked")) this.#choose(undefined);
@@ -66,7 +68,12 @@ export class DepartmentChoice {
   #draw(): void {
     const tree = this.#listBelow(0);
     const { employee, dataTablesLanguage } = LANG_FILE;
-    const empty = this.#departments ? employee.noDepartments : dataTablesLanguage.sLoadingRecords;
+    const { sLoadFailed, sLoadingRecords } = dataTablesLanguage;
+    const empty = this.#departments
+      ? employee.noDepartments
+      : this.#hasFailed
+        ? sLoadFailed
+        : sLoadingRecords;
     render(tree === nothing ? html`<p class="choice-empty">${empty}</p>` : tree, this.#list);
   }
 

@@ -1,4 +1,5 @@
 import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
+import { waitFor } from "../../../runtime/arrivals.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
@@ -7,7 +8,13 @@ import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
-import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../../widgets/picture.ts";
+import {
+  deletePicture,
+  dropPicture,
+  initInputFileListeners,
+  pictureOf,
+  showAvatar,
+} from "../../../widgets/picture.ts";
 import type { PagedTable } from "../../../widgets/table.ts";
 import { Absences } from "../absences/card.ts";
 import type { ShownPerson } from "../columns.ts";
@@ -66,24 +73,24 @@ export class EmployeeEditor {
     this.#cards.open(isOpen, person?.identifiers);
     this.#absences.open(isOpen, person);
     this.#department.show(person?.selectedDepartments[0]?.departmentsId ?? undefined);
-    void this.#access.open({ isOpen, stored: person, before: () => this.#loadDepartment() });
+    this.#access.open({
+      isOpen,
+      stored: person,
+      hasDepartment: this.#department.chosen !== undefined,
+      before: () => this.#department.load(),
+    });
     view.show();
     focusFirstField(box);
   }
 
-  /** The access settings may follow those of the department. */
-  async #loadDepartment(): Promise<boolean> {
-    const isLoaded = await this.#department.load();
-    if (isLoaded && this.#department.chosen !== undefined) this.#access.changeDepartment(true);
-    return isLoaded;
-  }
-
   async #save(button: HTMLElement): Promise<void> {
+    if (!this.#opened) return;
+    const { opening, id } = this.#opened;
+    if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const info = this.#info.read();
     if (!info) tellOfEmptyFields(box);
     const personalSettings = info && this.#access.read();
-    if (!personalSettings || !this.#opened) return;
-    const { opening, id } = this.#opened;
+    if (!personalSettings) return;
     const { chosen } = this.#department;
     const data = {
       personalSettings,
@@ -111,14 +118,6 @@ export class EmployeeEditor {
   }
 
   #deletePhoto(): void {
-    if (!this.#opened) return;
-    const { opening, id } = this.#opened;
-    void runCommand({
-      url: `employee/avatar/delete/${id}`,
-      method: "DELETE",
-      button: this.#deletePhotoButton,
-      message: null,
-      refresh: () => opening.isOpen() && dropPicture(this.#photo),
-    });
+    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.id}`, this.#deletePhotoButton);
   }
 }
