@@ -186,19 +186,20 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
   });
 
-  test("a door outside all zones keeps the cards that open anything, and no others", async () => {
+  test("a door outside all zones keeps its cards, but those of people who are shut out", async () => {
     const everywhere = await addPerson({ 0: "ever" });
     const somewhere = await addPerson({ 1: "never", 2: "ever" });
     const nowhere = await addPerson({ 0: "never" });
     const switchedOff = await addPerson({ 0: "ever" }, { active: 0 });
-    const all = [everywhere, somewhere, nowhere, switchedOff];
+    const unknown = await addPerson({});
+    const all = [everywhere, somewhere, unknown, nowhere, switchedOff];
     for (const { id, card } of all) {
       await write(card, 4);
       await models.Parameter.eventUpdate({ employeeId: id });
     }
     await settled();
     const there = await Promise.all(all.map(async ({ card }) => (await tasks(card))[4]));
-    expect(there).toEqual([undefined, undefined, "never", "never"]);
+    expect(there).toEqual([undefined, undefined, undefined, "never", "never"]);
   });
 
   test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {

@@ -3,7 +3,7 @@ import type { CardRule } from "../../models/controllerMemory.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
-import { admits, type ZoneRule, type ZoneRules } from "../accessRules.ts";
+import { admits, areShutOut, type ZoneRule, type ZoneRules } from "../accessRules.ts";
 import type { WorkersAccess, Zones } from "./accessMaps.ts";
 import type { Change } from "./types.ts";
 
@@ -46,12 +46,18 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       if (identifierId === null) continue;
       const held = owned.get(identifierId);
       const zone = zoneOf.get(controllerId);
-      if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
-      else if (!mayEnter(held.accessRules, zone)) outdated.add(identifierId);
-      else if (zone !== undefined && !isSame(configIdentifier, held.accessRules.get(zone)))
+      if (!held) {
+        ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
+        continue;
+      }
+      const { card, accessRules } = held;
+      const rule = accessRules.get(zone ?? 0);
+      const isOther =
+        zone === undefined
+          ? areShutOut([...accessRules.values()])
+          : !admits(rule) || !isSame(configIdentifier, rule);
+      if (isOther || Number(card.updatedAt) > updateTime || isBetween(card.validFrom, updateTime, now))
         outdated.add(identifierId);
-      else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
-      else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
     }
 
   const rows = await models.Identifier.table.findAll(
@@ -64,11 +70,6 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       employeeId !== null || active !== RowState.ON || Number(updatedAt) > (ownerless.get(id) ?? 0),
   );
   return [...Array.from(outdated, changed), ...withdrawn.map(({ id }) => takenBack(id))];
-}
-
-/** A door outside all zones keeps the cards of those who may enter any of them. */
-function mayEnter(rules: ZoneRules, zone: number | undefined): boolean {
-  return zone === undefined ? [...rules.values()].some(admits) : admits(rules.get(zone));
 }
 
 /** Whether a card was written with the rule that holds now. Older versions don't tell. */
