@@ -70,6 +70,7 @@ export function loadConfig(directory: string, log: Log): Config {
     else protect(path, log);
   } catch {
     log.warn("System configuration file not valid , fix file");
+    log.warn(`Until [${path}] is mended, the default settings count, the default database among them`);
   }
   return Object.fromEntries(Object.entries(config).filter(([key]) => !environmentOnly.has(key)));
 }

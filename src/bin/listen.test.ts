@@ -30,6 +30,10 @@ test("of all files only a pipe that nobody listens on makes way", async () => {
   rmSync(folder, { recursive: true });
 });
 
+test("a port that no machine has is a reason, not a crash", async () => {
+  expect(await failureToListen(99_999)).toMatchObject({ code: "ERR_SOCKET_BAD_PORT" });
+});
+
 test("a key of another certificate is none: the site is served over HTTP", () => {
   const { privateKey } = generateKeyPairSync("ec", { namedCurve: "prime256v1" });
   const stop = askForHttps(privateKey.export({ type: "pkcs8", format: "pem" }) as string);

@@ -33,12 +33,16 @@ export async function removeDeadPipe(endpoint: Endpoint): Promise<void> {
 }
 
 /** Tries it out. */
-export function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoException | undefined> {
-  return new Promise((resolve) => {
-    const probe = createProbe();
-    probe.once("error", resolve);
-    probe.listen(endpoint, () => probe.close(() => resolve(undefined)));
-  });
+export async function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoException | undefined> {
+  const probe = createProbe();
+  try {
+    await once(probe.listen(endpoint), "listening");
+    probe.close();
+    await once(probe, "close");
+    return undefined;
+  } catch (error) {
+    return error as NodeJS.ErrnoException;
+  }
 }
 
 export function createServer(serve: RequestListener, log: Log): ReturnType<typeof createWebServer> {

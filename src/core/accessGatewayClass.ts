@@ -7,7 +7,7 @@ import { AGWEventGeneratorClass } from "./accessGateway/eventGenerator.ts";
 import { log } from "./accessGateway/log.ts";
 import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
-import { nowText } from "./helpers.ts";
+import { nowText, timeDiff } from "./helpers.ts";
 import type { MessageKey } from "./systemLogMessage.ts";
 import { EventSource, EventType } from "./vantel_event_info.ts";
 
@@ -107,7 +107,7 @@ export class AccessGateWayClass {
 
   /** Whether people pass whom nobody learns of yet, since the tables take no records. */
   get isLate(): boolean {
-    return [...this.unstored.values()].some((since) => Date.now() - since > LATE_MS);
+    return [...this.unstored.values()].some((since) => timeDiff(Date.now(), since, LATE_MS));
   }
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {

@@ -76,6 +76,14 @@ export function admits(rule: ZoneRule | undefined): boolean {
   return rule?.accessTypeSource === TypeAccess.EVER || rule?.accessTypeSource === TypeAccess.SCHEDULE;
 }
 
+/**
+ * Whether people with these rules may enter nothing at all. Nobody has rules for a door outside all zones: it keeps the
+ * cards of all others.
+ */
+export function areShutOut(rules: readonly ZoneRule[]): boolean {
+  return rules.length > 0 && !rules.some(admits);
+}
+
 function departmentRules(
   departments: readonly Department[],
   zones: readonly number[],

@@ -10,6 +10,7 @@ export function parseVlidationError(failure: { errors?: { message: string }[] } 
   return failure?.errors?.map(({ message }) => message).join(", ") || "parse null error value";
 }
 
+/** Whether so much time has passed. A clock that was set back by more counts, too: whoever waits for it could wait for ever. */
 export function timeDiff(first: number, second: number, target: number): boolean {
   return Math.abs(first - second) >= target;
 }

@@ -186,19 +186,20 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
   });
 
-  test("a door outside all zones keeps the cards that open anything, and no others", async () => {
+  test("a door outside all zones keeps its cards, but those of people who are shut out", async () => {
     const everywhere = await addPerson({ 0: "ever" });
     const somewhere = await addPerson({ 1: "never", 2: "ever" });
     const nowhere = await addPerson({ 0: "never" });
     const switchedOff = await addPerson({ 0: "ever" }, { active: 0 });
-    const all = [everywhere, somewhere, nowhere, switchedOff];
+    const unknown = await addPerson({});
+    const all = [everywhere, somewhere, unknown, nowhere, switchedOff];
     for (const { id, card } of all) {
       await write(card, 4);
       await models.Parameter.eventUpdate({ employeeId: id });
     }
     await settled();
     const there = await Promise.all(all.map(async ({ card }) => (await tasks(card))[4]));
-    expect(there).toEqual([undefined, undefined, "never", "never"]);
+    expect(there).toEqual([undefined, undefined, undefined, "never", "never"]);
   });
 
   test("a new rule of a department reaches its members, and takes nothing that another department gives", async () => {
@@ -261,8 +262,12 @@ onBothEngines((database) => {
     const switchedOff = await addPerson({ 1: "ever" });
     const [taken, found] = [await addPerson({}), await addPerson({}, { employeeId: null })];
     const removed = await addPerson({ 1: "ever" });
-    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed].map(({ card }) => card);
+    const limited = await addPerson({ 1: "schedule" });
+    const all = [kept, withdrawn, begun, switchedOff, taken, found, removed, limited].map(({ card }) => card);
     for (const card of all) await write(card, 1, 4);
+    const rule = { accessTypeSource: "ever", activePeriodMask: null } as const;
+    const written = { identifierId: [kept.card, limited.card] };
+    await models.ControllerMemory.table.update({ configIdentifier: rule }, written);
     await models.ControllerMemory.table.update(
       { updateTime: before },
       { identifierId: [begun.card, switchedOff.card, taken.card] },
@@ -281,6 +286,7 @@ onBothEngines((database) => {
       { 1: "delete", 4: "delete" },
       {},
       { 1: "never", 4: "never" },
+      { 1: "schedule" },
     ]);
   });
 
@@ -311,6 +317,16 @@ onBothEngines((database) => {
     await settled();
     expect(await tasks(card)).toEqual({});
     vi.advanceTimersByTime(31_000);
+    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
+  });
+
+  test("a card that had expired comes back when the clock is set back", async () => {
+    const { card } = await addPerson({ 1: "ever" }, { validTo: Date.now() + 3_600_000 });
+    const start = Date.now();
+    vi.setSystemTime(start + 7_200_000);
+    await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
+    vi.setSystemTime(start);
+    vi.advanceTimersByTime(1000);
     await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 

@@ -87,6 +87,10 @@ onBothEngines((database) => {
     await models.PassPoint.changeName(controllerId, "Back door");
     expect(await Controller.getAllConnectEntity(2)).toMatchObject({ data: { length: 2 } });
 
+    const broken = vi.spyOn(models.PassPoint.table, "delete").mockRejectedValueOnce(new Error("disk full"));
+    expect(await Controller.deleteObject(controllerId)).toMatchObject({ message: "disk full" });
+    broken.mockRestore();
+    expect(await Controller.getAllConnectEntity(2)).toMatchObject({ data: { length: 2 } });
     expect(await Controller.deleteObject(2, "allDelete")).toMatchObject({ status: "OK" });
     expect(await Controller.getAllConnectEntity(2)).toMatchObject({ status: "OK", data: [] });
     expect(await models.PassPoint.getByControllerId(controllerId)).toMatchObject({

@@ -2,7 +2,7 @@ import { Op, UniqueConstraintError } from "sequelize";
 import { ControllerStates } from "../core/controllersTypes.ts";
 import { getRandomId } from "../core/helpers.ts";
 import { Log } from "../utils/logger.ts";
-import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, found, ok } from "../utils/response.ts";
 import { passagePoints } from "./controller/passagePoints.ts";
 import type { ControllerActionRow } from "./controllerActionListModel.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
@@ -319,8 +319,8 @@ export class Controller extends ExchangeableModel<Columns> {
     return attempt(async () => {
       const controllers = await this.table.find({ where: mode === "allDelete" ? { entityId: id } : { id } });
       const ids = controllers.map((controller) => controller.id);
+      for (const controllerId of ids) found(await this.models.PassPoint.deleteByControllerId(controllerId));
       const changed = await this.table.update({ entityId: null }, { id: ids });
-      for (const controllerId of ids) await this.models.PassPoint.deleteByControllerId(controllerId);
       if (ids.length > 0 && !changed)
         return failure("ERROR_INVALID_DATA", "Delete entityId to controller done with errors");
       return ok("Delete entityId to controller done successfully");

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 
 let pages: Pages;
 
@@ -33,6 +33,18 @@ test("a switch of the fire mode that nobody answers is told until somebody has r
   );
   await message.getByRole("button", { name: "Close" }).click();
   expect(await message.count()).toBe(0);
+  await page.context().close();
+});
+
+test("a page that loses the connection before it has its texts comes after all", async () => {
+  const page = await pages.open("/version", { login: root });
+  const answer = await holdBack(page, /\/langs\//);
+  const lost = page.waitForEvent("requestfailed");
+  await page.route(/system-settings/, (route) => route.abort("connectionrefused"), { times: 1 });
+  await page.goto("/index.html");
+  await lost;
+  await answer();
+  await page.locator("#fakeLoader").waitFor({ state: "detached" });
   await page.context().close();
 });
 

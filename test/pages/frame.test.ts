@@ -159,6 +159,13 @@ describe("the language", () => {
     expect(await rootElement("lang")).toBe("en");
   });
 
+  test("counts at once, whether the server has stored it or not", async () => {
+    page = await pages.open("/index.html", { login: root, replies: { "PUT /change-language": never } });
+    await page.locator("#j-lang-system").selectOption("ru");
+    await page.goto("/profile.html");
+    await page.getByRole("heading", { name: "Мой профиль" }).waitFor();
+  });
+
   test("is kept once it was chosen, and its pack is kept by the browser", async () => {
     page = await pages.open("/login.html");
     const reloaded = page.waitForResponse("**/langs/ru");

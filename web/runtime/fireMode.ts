@@ -16,7 +16,9 @@ const questions = {
 /** True while the server last said that there is a fire; undefined before it has said anything. */
 export let FIRE_MODE_LOCK: boolean | undefined;
 
-let mode: "NORMAL" | "FIRE" = "NORMAL";
+type Mode = "NORMAL" | "FIRE";
+
+let mode: Mode = "NORMAL";
 const answers = new LatestAnswer();
 
 export function startFireMode(): void {
@@ -43,39 +45,45 @@ function isOver(element: Element, { clientX, clientY }: MouseEvent): boolean {
 
 async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
   const isLatest = answers.poll();
-  const { ok, reply } = await QueryAjax<{ mode: typeof mode }>({
+  const { ok, reply } = await QueryAjax<{ mode: Mode }>({
     url: "mode",
     method: "GET",
     defaultMessage: "MESSAGE_GET_ERROR_FIRE",
     isPoll,
   });
-  if (!isLatest()) return ok;
-  mode = (ok && reply.data?.mode) || "NORMAL";
+  if (isLatest()) draw(button, ok ? (reply.data?.mode ?? "NORMAL") : undefined);
+  return ok;
+}
+
+/** Without a known mode the button offers what can't wait. */
+function draw(button: HTMLElement, known: Mode | undefined): void {
+  mode = known ?? "NORMAL";
   const isFire = mode === "FIRE";
-  if (ok) {
+  if (known) {
     FIRE_MODE_LOCK = isFire;
     document.body.classList.toggle("fire-mode-lock", isFire);
   }
   const { activeFire, deactivateFire, noInfoFire } = LANG_FILE;
-  rename(button, ok ? (isFire ? deactivateFire : activeFire) : noInfoFire);
-  button.dataset.state = ok ? mode : "UNKNOWN";
-  return ok;
+  rename(button, known ? (isFire ? deactivateFire : activeFire) : noInfoFire);
+  button.dataset.state = known ?? "UNKNOWN";
 }
 
 async function switchMode(button: HTMLElement): Promise<void> {
   const key = mode === "NORMAL" ? "confirmActivateFire" : "confirmDeactivateFire";
   if (!confirm(LANG_FILE[key] ?? questions[key])) return;
-  // An answer that is still to come tells of the mode before the switch.
-  answers.end();
-  await runCommand({
+  const wanted = mode === "NORMAL" ? "FIRE" : "NORMAL";
+  const done = await runCommand({
     url: "mode",
     method: "POST",
-    data: { mode: mode === "NORMAL" ? "FIRE" : "NORMAL" },
+    data: { mode: wanted },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
-    about: mode === "NORMAL" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
+    about: wanted === "FIRE" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
     isUrgent: true,
     button,
     message: null,
   });
+  // An answer that is still to come tells of the mode before the switch.
+  answers.end();
+  if (done) draw(button, wanted);
   await showMode(button);
 }

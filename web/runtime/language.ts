@@ -28,11 +28,15 @@ export function startLanguageSelect(): void {
 
 /** Chooses the language of the page and loads its texts. */
 export async function loadLanguage(): Promise<void> {
+  const kept = readCookie("lang");
+  // It is nearly always this one, and everything waits for it.
+  const keptFile = kept ? load<Dictionary>(`/langs/${encodeURIComponent(kept)}`) : undefined;
   const offered = await load<string[]>("/langs/");
   if (offered?.length) LANG_IN_SYSTEM = offered;
-  LANG_SYSTEM = chosenLanguage(LANG_IN_SYSTEM, readCookie("lang"), LANG_SYSTEM);
+  LANG_SYSTEM = chosenLanguage(LANG_IN_SYSTEM, kept, LANG_SYSTEM);
   LOCALIZATION_LANG = LANG_SYSTEM === "en" ? "en-gb" : LANG_SYSTEM;
-  LANG_FILE = await load<Dictionary>(`/langs/${LANG_SYSTEM}`);
+  const file = await (LANG_SYSTEM === kept ? keptFile : load<Dictionary>(`/langs/${LANG_SYSTEM}`));
+  if (file) LANG_FILE = file;
 }
 
 /** Fills in the texts of the markup that is there so far. */
@@ -61,17 +65,18 @@ export function checkLangInSystem(code: string): void {
 }
 
 /** Each language has its address, so that the browser may keep it; no other request of the pages is cached. */
-async function load<T>(path: string): Promise<T> {
-  const { data }: { data: T } = JSON.parse(await fetchFile(path));
-  return data;
+async function load<T>(path: string): Promise<T | undefined> {
+  const text = await fetchFile(path);
+  return text ? JSON.parse(text).data : undefined;
 }
 
 /** The next page finds the choice in the cookie, also where nobody is signed in. */
 async function changeLanguage(code: string): Promise<void> {
   document.documentElement.lang = code;
-  await storeLanguage(code);
   writeCookie("lang", code);
-  location.reload();
+  await storeLanguage(code);
+  // Another choice may have been made meanwhile, which will reload the page itself.
+  if (readCookie("lang") === code) location.reload();
 }
 
 async function storeLanguage(lang: string): Promise<void> {

@@ -8,7 +8,7 @@ const LONGEST_PAUSE_MS = 30_000;
 const LIST_TIMEOUT_MS = 30_000;
 
 /** Asks until something can be taken out of an answer. Only the first failure is told. */
-async function askUntil<T, Taken>(
+export async function askUntil<T, Taken>(
   { isPoll, ...request }: RequestParameters,
   take: (outcome: Outcome<T>) => Taken | null | undefined,
 ): Promise<Taken> {
@@ -24,9 +24,14 @@ export function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
   return askUntil<T, T>({ ...request, isPoll: true }, ({ reply }) => reply?.data);
 }
 
-/** For what a form can't do without: the data of the first success. */
-export function askUntilOk<T>(url: string): Promise<T> {
-  return askUntil<T, T>({ url, method: "GET" }, ({ ok, reply }) => (ok ? reply.data : undefined));
+/** For what a form can't do without: the data of the first success. An empty list has none. */
+export function askUntilOk<T>(
+  url: string,
+  { nothing, defaultMessage }: { nothing?: T; defaultMessage?: string } = {},
+): Promise<T> {
+  return askUntil<T, T>({ url, method: "GET", defaultMessage }, ({ ok, reply }) =>
+    ok ? (reply.data ?? nothing) : undefined,
+  );
 }
 
 /** What there is to choose from. After a refusal, and once nobody wants it any more, that is nothing. */

@@ -105,10 +105,11 @@ export function CheckResponse(reply: Reply | undefined, httpStatus: number, tell
 export function ShowMessageError({ status, failure, reply }: Exchange<unknown>, telling: Telling = {}): void {
   const { defaultMessage = DEFAULT_MESSAGE, isPoll } = telling;
   const code = reply?.messageCode ?? defaultMessage;
-  if (status === 401) {
-    // To leave the page a second time would only delay it.
-    if (!isLeaving) endSession(isPoll);
-  } else if (code === "LOGIN_ALREADY_DONE") location.assign("/index.html");
+  const isSignedIn = code === "LOGIN_ALREADY_DONE";
+  // To leave the page a second time would only delay it.
+  if (isLeaving && (status === 401 || isSignedIn)) return;
+  if (status === 401) endSession(isPoll);
+  else if (isSignedIn) location.assign("/index.html");
   else if (isPoll || failure === "abort") return;
   // What became of it nobody knows.
   else if (status === 0) ShowMessage("error", DEFAULT_MESSAGE, "timeout", telling);

@@ -1,5 +1,6 @@
 import type { OwnAccount } from "../../src/routes/users.ts";
 import { LANG_FILE, textUnder } from "./language.ts";
+import { LatestAnswer } from "./latest.ts";
 import { askUntilAnswered } from "./polls.ts";
 import { QueryAjax, type Reply } from "./requests.ts";
 import { trunc } from "./text.ts";
@@ -9,13 +10,17 @@ const NAME_LENGTH = 15;
 /** The signed-in account. Each member is null when it is empty. */
 export type SignedInUser = OwnAccount;
 
+const answers = new LatestAnswer();
+
 export function askForUser(): Promise<SignedInUser> {
   return askUntilAnswered({ url: "user", method: "GET" });
 }
 
 /** Fills in who is signed in, in the header. */
 export async function getAuthorizedUserInfo(): Promise<void> {
+  const isLatest = answers.poll();
   const { user, fullName, shortName, imgDist, role } = await askForUser();
+  if (!isLatest()) return;
   write(".j-system-user-name", trunc(shortName || fullName || user || "", NAME_LENGTH));
   const roles = LANG_FILE.systemUser?.managementUser?.role;
   write(".j-system-user-role", role ? (textUnder(roles, role) ?? "-") : "");

@@ -6,4 +6,5 @@ export function ChangeQtyEvent(offset: number, length: number, total: number): v
   find(".j-first-event").textContent = String(Math.min(offset, total) + 1);
   find(".j-last-event").textContent = String(Math.min(offset + length, total));
   find(".j-all-event").textContent = String(total);
+  find(".events-count").classList.remove("invisible");
 }

@@ -1,4 +1,5 @@
 import "./picture.css";
+import { runCommand } from "../runtime/command.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { showToast } from "../runtime/messages.ts";
 import { DEFAULT_AVATAR } from "./photos.ts";
@@ -62,6 +63,22 @@ export function pictureOf(box: Element): Promise<FileRecord | undefined> {
 export function dropPicture(box: Element): void {
   pictures.delete(box);
   showAvatar(box, DEFAULT_AVATAR);
+}
+
+/** Deletes the stored picture. What the box shows by then, such as one that was chosen meanwhile, stays. */
+export function deletePicture(box: Element, url: string, button: HTMLElement, refresh?: () => unknown): void {
+  const chosen = pictures.get(box);
+  const shown = box.firstElementChild;
+  void runCommand({
+    url,
+    method: "DELETE",
+    button,
+    message: null,
+    refresh: () => {
+      if (pictures.get(box) === chosen && box.firstElementChild === shown) dropPicture(box);
+      return refresh?.();
+    },
+  });
 }
 
 /** An address that gives no picture shows the default. */

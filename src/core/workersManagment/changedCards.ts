@@ -4,7 +4,7 @@ import { columnsWithoutPin, type IdentifierRecord } from "../../models/identifie
 import type { Models } from "../../models/registry.ts";
 import { unwrap } from "../../utils/response.ts";
 import { unhurried } from "../../utils/unhurried.ts";
-import { accessRules, admits, singleReading, wholeReading } from "../accessRules.ts";
+import { accessRules, admits, areShutOut, singleReading, wholeReading } from "../accessRules.ts";
 import type { CardAction } from "../controllerClass.ts";
 import { type AccessRule, IdentifierClass, isDenied, TypeAccess } from "../identifierClass.ts";
 import { log } from "./log.ts";
@@ -181,12 +181,11 @@ async function readRights(
 function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors, zones: readonly number[]): Rights {
   const rules = accessRules(owner, zones, singleReading);
   const whole = accessRules(owner, zones, wholeReading);
-  const mayEnter = zones.some((zone) => admits(whole?.get(zone)));
+  const all = [...(rules?.values() ?? []), ...(whole?.values() ?? [])];
   return (controllerId) => {
     const zone = zoneOf.get(controllerId);
     if (zone === undefined) return undefined;
-    // Nobody has rules for a door outside all zones. It keeps the cards of those who may enter anything at all.
-    if (zone === null) return mayEnter ? undefined : never;
+    if (zone === null) return areShutOut(all) ? never : undefined;
     const rule = rules?.get(zone);
     const joined = whole?.get(zone);
     // One department may forbid what the first allows.

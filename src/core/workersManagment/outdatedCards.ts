@@ -1,8 +1,9 @@
 import { Op } from "sequelize";
+import type { CardRule } from "../../models/controllerMemory.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
-import { admits, type ZoneRules } from "../accessRules.ts";
+import { admits, areShutOut, type ZoneRule, type ZoneRules } from "../accessRules.ts";
 import type { WorkersAccess, Zones } from "./accessMaps.ts";
 import type { Change } from "./types.ts";
 
@@ -12,10 +13,14 @@ const takenBack = (identifierId: number): Change => ({
   data: { identifierId },
 });
 
-/** Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. */
+/**
+ * Cards whose validity has begun. Controllers know no dates: they hold such a card as one that opens nothing. When the
+ * clock was set back, it may have ended again, and cards that had expired are valid.
+ */
 export async function findBegun({ Identifier }: Models, since: number, until: number): Promise<Change[]> {
-  const validFrom = { [Op.gte]: since, [Op.lt]: until };
-  const where = { validFrom, active: RowState.ON, employeeId: { [Op.ne]: null } };
+  const between = { [Op.gte]: Math.min(since, until), [Op.lt]: Math.max(since, until) };
+  const limits = until < since ? [{ validFrom: between }, { validTo: between }] : [{ validFrom: between }];
+  const where = { [Op.or]: limits, active: RowState.ON, employeeId: { [Op.ne]: null } };
   return (await Identifier.table.findAll(where, { columns: [] })).map(({ id }) => changed(id));
 }
 
@@ -35,16 +40,24 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
   const outdated = new Set<number>();
   /** When the cards of nobody, and those of removed people, were written. */
   const ownerless = new Map<number, number>();
-  const columns = ["controllerId", "identifierId", "updateTime"] as const;
+  const columns = ["controllerId", "identifierId", "updateTime", "configIdentifier"] as const;
   for await (const slots of models.ControllerMemory.table.blocks({}, { columns }))
-    for (const { controllerId, identifierId, updateTime } of slots) {
+    for (const { controllerId, identifierId, updateTime, configIdentifier } of slots) {
       if (identifierId === null) continue;
       const held = owned.get(identifierId);
       const zone = zoneOf.get(controllerId);
-      if (!held) ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
-      else if (!mayEnter(held.accessRules, zone)) outdated.add(identifierId);
-      else if (Number(held.card.updatedAt) > updateTime) outdated.add(identifierId);
-      else if (isBetween(held.card.validFrom, updateTime, now)) outdated.add(identifierId);
+      if (!held) {
+        ownerless.set(identifierId, Math.min(updateTime, ownerless.get(identifierId) ?? updateTime));
+        continue;
+      }
+      const { card, accessRules } = held;
+      const rule = accessRules.get(zone ?? 0);
+      const isOther =
+        zone === undefined
+          ? areShutOut([...accessRules.values()])
+          : !admits(rule) || !isSame(configIdentifier, rule);
+      if (isOther || Number(card.updatedAt) > updateTime || isBetween(card.validFrom, updateTime, now))
+        outdated.add(identifierId);
     }
 
   const rows = await models.Identifier.table.findAll(
@@ -59,9 +72,11 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
   return [...Array.from(outdated, changed), ...withdrawn.map(({ id }) => takenBack(id))];
 }
 
-/** A door outside all zones keeps the cards of those who may enter any of them. */
-function mayEnter(rules: ZoneRules, zone: number | undefined): boolean {
-  return zone === undefined ? [...rules.values()].some(admits) : admits(rules.get(zone));
+/** Whether a card was written with the rule that holds now. Older versions don't tell. */
+function isSame(written: CardRule | "", rule: ZoneRule | undefined): boolean {
+  if (!written) return true;
+  const { accessTypeSource, activePeriodMask } = written;
+  return accessTypeSource === rule?.accessTypeSource && activePeriodMask === rule.activePeriodMask;
 }
 
 function isBetween(time: number | null, from: number, to: number): boolean {

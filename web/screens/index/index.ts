@@ -2,7 +2,7 @@ import "./index.css";
 import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { startInfo } from "./systemInfo.ts";
 
 document.addEventListener("lang-ready", () => {
@@ -13,12 +13,7 @@ document.addEventListener("lang-ready", () => {
 
 /** Where other computers reach these pages. */
 async function showAddress(): Promise<void> {
-  const { ok, reply } = await QueryAjax<Record<"protocol" | "ip" | "port", string>>({
-    url: "link",
-    method: "GET",
-  });
-  if (!ok || !reply.data) return;
-  const { protocol, ip, port } = reply.data;
+  const { protocol, ip, port } = await askUntilOk<Record<"protocol" | "ip" | "port", string>>("link");
   const link = document.createElement("a");
   link.href = `${protocol}://${ip}:${port}`;
   link.textContent = `${protocol}://${ip}:${port}`;
@@ -28,11 +23,14 @@ async function showAddress(): Promise<void> {
 /** The status loads itself anew, but not out of the browser's own page for a server that doesn't answer. */
 function keepStatus(): void {
   const frame = find<HTMLIFrameElement>("#monitor-iframe");
-  frame.addEventListener("load", async () => {
+  const look = async () => {
     const isThere = frame.contentDocument !== null;
     frame.style.visibility = isThere ? "" : "hidden";
     if (isThere) return;
     await pause(1000);
     frame.src = "/status";
-  });
+  };
+  frame.addEventListener("load", look);
+  // It may have failed before this script was there.
+  void look();
 }

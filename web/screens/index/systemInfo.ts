@@ -4,7 +4,7 @@ import { runCommand } from "../../runtime/command.ts";
 import { copyText } from "../../runtime/copying.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { askUntilOk } from "../../runtime/polls.ts";
 import { tell } from "../../runtime/tips.ts";
 
 const GIGABYTE = 1024 ** 3;
@@ -28,12 +28,7 @@ export async function startInfo(): Promise<void> {
   find(".j-copy", box).addEventListener("click", CopyToClipboard);
   find(".j-send", box).addEventListener("click", sendInfo);
   draw();
-  const { ok, reply } = await QueryAjax<SystemInfo>({
-    url: "sysinfo",
-    method: "GET",
-    defaultMessage: "MESSAGE_GET_SYSTEM_INFO",
-  });
-  if (ok && reply.data) draw(reply.data);
+  draw(await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" }));
 }
 
 /** Until the values have come, each place shows that they are on their way. */
@@ -47,6 +42,7 @@ function draw(info?: SystemInfo): void {
     <table class="system-facts"><tbody>${records().map(row)}</tbody></table>
   `;
   render(facts, find(".j-facts", box));
+  find<HTMLButtonElement>(".j-copy", box).disabled = !info;
   find(".j-machine-id", box).textContent = info ? processBigNumbers(info.id) : "";
 }
 

@@ -6,7 +6,7 @@ import { Form, type Typed } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { anyText, longEnough } from "../../runtime/readers.ts";
 import { askForUser, getAuthorizedUserInfo } from "../../runtime/user.ts";
-import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../widgets/picture.ts";
+import { deletePicture, initInputFileListeners, pictureOf, showAvatar } from "../../widgets/picture.ts";
 
 const SHORTEST_PASSWORD = 3;
 
@@ -61,16 +61,7 @@ async function ChangeInfo(typed: Typed<typeof info>, button: HTMLElement): Promi
 }
 
 function DeleteUserAvatar({ currentTarget }: Event): void {
-  void runCommand({
-    url: "user/avatar/delete",
-    method: "DELETE",
-    button: currentTarget as HTMLElement,
-    message: null,
-    refresh: () => {
-      dropPicture(picture);
-      return getAuthorizedUserInfo();
-    },
-  });
+  deletePicture(picture, "user/avatar/delete", currentTarget as HTMLElement, getAuthorizedUserInfo);
 }
 
 function ChangePassword(typed: Typed<typeof passwords>, button: HTMLElement): void {

@@ -8,7 +8,7 @@ import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
 import { anyText, email, filled } from "../../runtime/readers.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { EditorView } from "../../widgets/editorView.ts";
-import { dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
+import { deletePicture, dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
 import type { PagedTable } from "../../widgets/table.ts";
 import { LinksPanel } from "./links.ts";
 
@@ -54,7 +54,7 @@ export class AccountEditor {
     accounts.onClick("j-edit", (account, button) => this.#edit(account, button));
     find(".j-back").addEventListener("click", this.#view.close);
     find(".j-user-avatar-delete").addEventListener("click", ({ currentTarget }) =>
-      this.#deletePicture(currentTarget as HTMLElement),
+      deletePicture(this.#picture, `user/avatar/delete/${this.#opened?.id}`, currentTarget as HTMLElement),
     );
     this.#form.onSubmit((typed, button) => {
       const { login, "full-name": fullName, email, role = ADMINISTRATOR, "lang-system": lang } = typed;
@@ -129,18 +129,6 @@ export class AccountEditor {
         if (code === LOGIN_TAKEN && opening.isOpen())
           this.#form.refuse("login", LANG_FILE.message.error[LOGIN_TAKEN]);
       },
-    });
-  }
-
-  #deletePicture(button: HTMLElement): void {
-    if (!this.#opened) return;
-    const { opening, id } = this.#opened;
-    void runCommand({
-      url: `user/avatar/delete/${id}`,
-      method: "DELETE",
-      button,
-      message: null,
-      refresh: () => opening.isOpen() && dropPicture(this.#picture),
     });
   }
 }

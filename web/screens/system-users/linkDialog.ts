@@ -4,8 +4,8 @@ import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { loadChoices } from "../../runtime/polls.ts";
 import { anyText } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 interface Holder {
@@ -48,14 +48,13 @@ export async function openLinkDialog({ id, role }: Holder, refresh: () => unknow
   const form = new Form(dialog, { "name-user-link": anyText, "refresh-link": anyText });
   dialog.showModal();
   const opening = openingOf(dialog);
-  const pages = await pagesOf(role);
-  if (opening.isOpen()) form.field("refresh-link").append(...pages);
+  const { menu } = await loadChoices<Partial<RoleMenu>>(`user/menu/role/${role}`, {}, opening.isOpen);
+  if (opening.isOpen()) form.field("refresh-link").append(...pagesOf(menu));
 }
 
 /** What the role's menu leads to. */
-async function pagesOf(role: string): Promise<HTMLOptionElement[]> {
-  const { ok, reply } = await QueryAjax<RoleMenu>({ url: `user/menu/role/${role}`, method: "GET" });
-  return Object.entries((ok && reply.data?.menu) || {})
+function pagesOf(menu: RoleMenu["menu"] = {}): HTMLOptionElement[] {
+  return Object.entries(menu)
     .flatMap(([key, { sub, href = "#" }]) => Object.entries(sub ?? { [key]: href }))
     .map(([key, address]) => new Option(textUnder(LANG_FILE.nav, key), address));
 }

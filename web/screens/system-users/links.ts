@@ -7,7 +7,7 @@ import type { Opening } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { askUntil } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
 import { iconButton } from "../../widgets/cells.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
@@ -44,13 +44,13 @@ export class LinksPanel {
 
   /** Without links the server answers that there is nothing, which needs no message. */
   async #load(): Promise<void> {
-    const holder = this.#holder;
-    const { ok, reply } = await QueryAjax<TableReply<ListedLink>>({
-      url: `links/${holder?.id}`,
-      method: "GET",
-      isQuiet: true,
-    });
-    if (holder?.opening.isOpen()) this.#links.show((ok && reply.data?.data) || []);
+    if (!this.#holder) return;
+    const { id, opening } = this.#holder;
+    const links = await askUntil<TableReply<ListedLink>, ListedLink[]>(
+      { url: `links/${id}`, method: "GET", isQuiet: true },
+      ({ ok, reply }) => (reply || !opening.isOpen() ? (ok && reply.data?.data) || [] : undefined),
+    );
+    if (opening.isOpen()) this.#links.show(links);
   }
 
   #delete(id: number, button: HTMLElement): void {

@@ -8,7 +8,13 @@ import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
-import { dropPicture, initInputFileListeners, pictureOf, showAvatar } from "../../../widgets/picture.ts";
+import {
+  deletePicture,
+  dropPicture,
+  initInputFileListeners,
+  pictureOf,
+  showAvatar,
+} from "../../../widgets/picture.ts";
 import type { PagedTable } from "../../../widgets/table.ts";
 import { Absences } from "../absences/card.ts";
 import type { ShownPerson } from "../columns.ts";
@@ -112,14 +118,6 @@ export class EmployeeEditor {
   }
 
   #deletePhoto(): void {
-    if (!this.#opened) return;
-    const { opening, id } = this.#opened;
-    void runCommand({
-      url: `employee/avatar/delete/${id}`,
-      method: "DELETE",
-      button: this.#deletePhotoButton,
-      message: null,
-      refresh: () => opening.isOpen() && dropPicture(this.#photo),
-    });
+    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.id}`, this.#deletePhotoButton);
   }
 }
