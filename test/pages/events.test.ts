@@ -73,6 +73,7 @@ test("the first screen is for the events, and as many as are listed are told", a
     employeeShortName: "Berg A.",
   }));
   const page = await open({ replies: { [EVENTS]: listed(plain) } });
+  await page.locator(".event-row").first().waitFor();
   const count = page.locator(".events-count");
   await expect.poll(async () => (await count.innerText()).replace(/\s+/g, " ")).toBe("1 - 20 of 20 events");
   for (const [width, height, fewest] of [

@@ -133,8 +133,10 @@ test("a face stays with its name, however late it comes", async () => {
   const late = new Promise<void>((resolve) => {
     bring = resolve;
   });
+  const lost = ["anna.svg"];
   await page.route("**/employees-avatar/*", async (route) => {
     if (route.request().url().endsWith("anna.svg")) await late;
+    if (lost.pop()) return route.abort();
     await route.fulfill({ contentType: "image/svg+xml", body: FACE });
   });
   const socket = await replaceSocket(page);

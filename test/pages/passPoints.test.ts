@@ -61,7 +61,8 @@ test("the pass points look right", async () => {
     await edit(page, "outside");
     await page.getByLabel("Show the title").waitFor();
   });
-  await pages.shoot("pass-points-empty", PATH, { login: root });
+  const isEmpty = (page: Page) => page.getByText("There are no data").waitFor();
+  await pages.shoot("pass-points-empty", PATH, { login: root }, isEmpty);
   expect(pages.faults).toEqual([]);
 }, 240_000);
 

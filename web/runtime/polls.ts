@@ -24,10 +24,13 @@ export function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
   return askUntil<T, T>({ ...request, isPoll: true }, ({ reply }) => reply?.data);
 }
 
-/** For what a form can't do without: the data of the first success. */
-export function askUntilOk<T>(url: string, defaultMessage?: string): Promise<T> {
+/** For what a form can't do without: the data of the first success. An empty list has none. */
+export function askUntilOk<T>(
+  url: string,
+  { nothing, defaultMessage }: { nothing?: T; defaultMessage?: string } = {},
+): Promise<T> {
   return askUntil<T, T>({ url, method: "GET", defaultMessage }, ({ ok, reply }) =>
-    ok ? reply.data : undefined,
+    ok ? (reply.data ?? nothing) : undefined,
   );
 }
 

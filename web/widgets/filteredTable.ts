@@ -1,4 +1,5 @@
 import { render } from "lit-html";
+import { whileBusy } from "../runtime/busy.ts";
 import { find } from "../runtime/dom.ts";
 import { type ChoiceBar, choiceBar } from "./choiceBar.ts";
 import { PagedTable, type TableOptions } from "./table.ts";
@@ -16,7 +17,7 @@ export function filteredTable<Row>(
     url: `${path}/${first}`,
     refreshButton,
   });
-  refreshButton.addEventListener("click", () => table.reload());
+  refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => table.reload()));
   const onChange = (value: string) => table.open(`${path}/${value}`, true);
   render(choiceBar({ ...filter, onChange }), find(".j-filter"));
   return table;

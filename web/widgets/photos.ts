@@ -1,3 +1,7 @@
+import { pause } from "../runtime/connection.ts";
+
+const AGAIN_MS = 3000;
+
 export const DEFAULT_AVATAR = "/img/default-user-icon.svg";
 
 /** Fetches the photos that come into view. The browser's own lazy loading fetches dozens below them too. */
@@ -48,8 +52,12 @@ export async function checkingPhoto(
 async function answers(address: string): Promise<boolean> {
   const reply = await fetch(address).catch(() => undefined);
   // Read to its end, it comes out of the browser's cache from now on.
-  await reply?.arrayBuffer().catch(() => undefined);
-  // No answer, or one about something else, says nothing of the photo.
-  if (reply?.ok || reply?.status === 404) UserPhotoGlobal.set(address, reply.ok);
-  return reply?.ok ?? false;
+  const picture = await reply?.arrayBuffer().catch(() => undefined);
+  if (!reply || !picture || reply.status >= 500) {
+    await pause(AGAIN_MS);
+    return answers(address);
+  }
+  // An answer about something else says nothing of the photo.
+  if (reply.ok || reply.status === 404) UserPhotoGlobal.set(address, reply.ok);
+  return reply.ok;
 }

@@ -28,7 +28,7 @@ export async function startInfo(): Promise<void> {
   find(".j-copy", box).addEventListener("click", CopyToClipboard);
   find(".j-send", box).addEventListener("click", sendInfo);
   draw();
-  draw(await askUntilOk<SystemInfo>("sysinfo", "MESSAGE_GET_SYSTEM_INFO"));
+  draw(await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" }));
 }
 
 /** Until the values have come, each place shows that they are on their way. */

@@ -8,6 +8,6 @@ import { useZones } from "./zones.ts";
 document.addEventListener("lang-ready", async () => {
   const table = drawPoints(pointColumns());
   // Without them every door would seem to lead nowhere.
-  useZones(await askUntilOk<ListedZone[]>("objectList"));
+  useZones(await askUntilOk<ListedZone[]>("objectList", { nothing: [] }));
   void table.open("passagePoints");
 });

@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { ListedReason } from "../../../src/routes/reasonsLockController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { openingOf } from "../../runtime/dialogs.ts";
+import { isTyping, openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -63,7 +63,7 @@ async function editReason(id: number, button: HTMLElement, refresh: () => unknow
   const { ok, reply } = await whileBusy(button, () =>
     QueryAjax<Reason>({ url: `reason-lock/${id}`, method: "GET" }),
   );
-  if (ok && reply.data && isWanted()) openReason(refresh, reply.data);
+  if (ok && reply.data && isWanted() && !isTyping()) openReason(refresh, reply.data);
 }
 
 function openReason(refresh: () => unknown, stored?: Reason): void {

@@ -13,7 +13,7 @@ document.addEventListener("lang-ready", async () => {
   startHistory();
   connectControls();
   drawNotice(LANG_FILE.dataTablesLanguage.sLoadingRecords);
-  createBoxObjects(await askUntilOk<ZonesByParent>("objects"));
+  createBoxObjects(await askUntilOk<ZonesByParent>("objects", { nothing: {} }));
   for (const button of document.querySelectorAll<HTMLButtonElement>(".j-check-all, .j-uncheck-all"))
     button.disabled = false;
   getStatusSync();

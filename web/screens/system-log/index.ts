@@ -39,9 +39,11 @@ function GetSystemLog(refreshButton: HTMLElement): PagedTable<JournalEntry> {
 }
 
 /** The journal is shown anew after a failure too: a part of it may be gone. */
-async function DeleteSystemLog(button: HTMLElement, table: PagedTable<JournalEntry>): Promise<void> {
-  await runCommand({ url: "syslog", method: "DELETE", button, message: null });
-  await table.reload();
+function DeleteSystemLog(button: HTMLElement, table: PagedTable<JournalEntry>): Promise<boolean> {
+  return whileBusy(button, async () => {
+    await runCommand({ url: "syslog", method: "DELETE", message: null });
+    return table.reload();
+  });
 }
 
 function columns(): Column<JournalEntry>[] {

@@ -1,5 +1,6 @@
 import { html, nothing } from "lit-html";
 import type { ListedAccount } from "../../../src/routes/users.ts";
+import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
@@ -22,7 +23,7 @@ export function GetSystemUsers(): PagedTable<ListedAccount> {
     row: ({ id, state }) => ({ id, class: stateTint(state) }),
     refreshButton,
   });
-  refreshButton.addEventListener("click", () => table.reload());
+  refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => table.reload()));
   table.onClick("j-del", ({ id }, button) => DeleteSystemUser(id, button, table));
   return table;
 }
