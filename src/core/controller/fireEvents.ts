@@ -128,8 +128,13 @@ function wasHeard(controller: Controller, time: number): boolean {
   return heard !== undefined && time <= heard && ageOf(controller, { time: heard }) >= -FIRE_EVENT_MAX_AGE_MS;
 }
 
-function ageOf({ props }: Controller, { time }: FireEvent): number {
-  return time ? Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time : Number.NaN;
+/** By the server's clock or by the controller's own. Once one of them was set, they differ until the next visits. */
+function ageOf({ props, time: clock }: Controller, { time }: FireEvent): number {
+  if (!time) return Number.NaN;
+  const age = Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time;
+  if (clock?.readAt === undefined) return age;
+  const ownAge = clock.stamp + performance.now() - clock.readAt - time;
+  return Math.abs(ownAge) < Math.abs(age) ? ownAge : age;
 }
 
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
