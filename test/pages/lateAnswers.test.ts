@@ -1,0 +1,181 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeAll, expect, test } from "vitest";
+import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
+
+/* What people do while the server takes its time, on a radio link or a busy machine. */
+
+let pages: Pages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await Pages.start();
+  return () => pages.stop();
+});
+
+afterEach(async () => {
+  await page?.context().close();
+  expect(pages.faults.splice(0)).toEqual([]);
+});
+
+const open = async (path: string, replies: Record<string, unknown>) => {
+  page = await pages.open(path, { login: root, replies });
+};
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const row = (text: string) => page.locator("tbody tr:visible", { hasText: text });
+
+/** Gives one reply after another, and the last one from then on. */
+const inTurn = (...replies: unknown[]) => {
+  return () => (replies.length > 1 ? replies.shift() : replies[0]);
+};
+
+test("what is typed goes on into its field while another one of the door is being saved", async () => {
+  const side = { entityId: null, title: "", isActiveTitle: true };
+  const passPoint = { name: "Gate", state: false, inside: side, outside: side };
+  const door = { controller: controllerRecord(1), entity: null, passPoint };
+  await open("/passage-system.html", {
+    "GET /passagePoints": tableOf([door]),
+    "PUT /passagePoints/name": answer(null),
+  });
+  const save = await holdBack(page, /\/passagePoints\/name$/);
+  await page.locator(".j-edit-name").click();
+  await page.keyboard.type("Main ");
+  await page.keyboard.press("Enter");
+  await page.locator(".j-edit-outside").click();
+  const title = page.locator(".j-editor-outside").getByRole("textbox");
+  await title.fill("Str");
+  await save();
+  await page.locator(".j-edit-name").waitFor();
+  await page.keyboard.type("eet");
+  expect(await title.inputValue()).toBe("Street");
+});
+
+test("a setting that the server hasn't taken doesn't stay chosen", async () => {
+  await open("/settings.html", { "PUT /system-settings": { code: 500, messageCode: "UNEXPTED_ERROR" } });
+  const isOn = page.locator("[data-setting=auto_sync_identifiers]").getByLabel("ON");
+  await expect.poll(() => isOn.isChecked()).toBe(true);
+  await page.locator("[data-setting=auto_sync_identifiers]").getByLabel("OFF").check();
+  await expect.poll(() => isOn.isChecked()).toBe(true);
+});
+
+test("the saved choice of a filter outlives a lost answer", async () => {
+  const people = [{ id: 12, fullName: "Anna Berg", imgDist: null }];
+  await open("/controller-events.html", {
+    "GET /employees/all/short/department/all": answer(people),
+  });
+  await page.context().addCookies([{ name: "selectedEmployees", value: "12", url: pages.server.url }]);
+  await page.route(/short\/department/, (route) => route.abort(), { times: 1 });
+  await page.reload();
+  await button("Show or hide the filter").click();
+  await page.locator(".item", { hasText: "Anna Berg" }).waitFor();
+});
+
+test("a copy is followed to its end, whatever was answered before it began", async () => {
+  const error = { message: "The disk is full" };
+  const progress = inTurn(
+    ...[answer({ status: "DONE" }), answer({ status: "IN_PROGRESS" })],
+    answer({ status: "ERROR", endTime: 1767083696123, error }),
+  );
+  let isFirst = true;
+  let answerFirst = () => {};
+  const late = new Promise<void>((resolve) => {
+    answerFirst = resolve;
+  });
+  await open("/settings-backup.html", {
+    "GET /backup/progress": async () => {
+      const reply = progress();
+      if (isFirst) {
+        isFirst = false;
+        await late;
+      }
+      return reply;
+    },
+    "POST /backup/forceStart": answer(null),
+  });
+  const following = page.waitForResponse(/backup\/progress/);
+  await button("Launch backup").click();
+  await following;
+  answerFirst();
+  await page.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
+});
+
+test("the limits of the journals can't be changed before they are here", async () => {
+  let bring = () => {};
+  const late = new Promise<void>((resolve) => {
+    bring = resolve;
+  });
+  await open("/settings-dbmaint.html", {});
+  // The frame of the page asks for them first.
+  let times = 0;
+  await page.route(/\/system-settings\?/, async (route) => {
+    if (times++) await late;
+    await route.fallback();
+  });
+  await page.reload();
+  await page.locator(".j-journals[inert]").waitFor();
+  bring();
+  await page.locator(".j-journals:not([inert])").waitFor();
+  expect(await page.locator("[name=rotation-pass-size]").inputValue()).toMatch(/^\d+$/);
+});
+
+test("the question about a new controller waits until nobody types elsewhere", async () => {
+  const added = { id: 7, serial: "4682", type: "W-2T Net", offerMaintenance: true };
+  await open("/device-management.html", {
+    "GET /controllers": tableOf([controllerRecord(1), controllerRecord(300, { inSystem: false })]),
+    "POST /converter/1/controller": answer(added),
+  });
+  await page.getByRole("radio", { name: "Controllers", exact: true }).check();
+  const add = await holdBack(page, /\/converter\/1\/controller$/);
+  await row("Door 300").getByRole("button", { name: "Add" }).click();
+  await row("Door 1").getByRole("button", { name: "Delete" }).click();
+  await page.keyboard.type("W-2T");
+  await add();
+  await page.locator(".toast-message").waitFor();
+  await page.keyboard.type(" Net");
+  const dialog = page.getByRole("dialog");
+  expect(await dialog.getByRole("textbox").inputValue()).toBe("W-2T Net");
+  await page.keyboard.press("Escape");
+  await dialog.getByText("s/n: 4682").waitFor();
+});
+
+test("a device to replace is asked for at the click, and not on top of the next dialog", async () => {
+  await open("/device-management.html", {
+    "GET /converters": answer(tableOf([converterRecord(1, { inSystem: false })])),
+    "GET /converters/inSystem": answer([{ id: 3, name: "Old gate" }]),
+  });
+  const bring = await holdBack(page, /inSystem/);
+  await button("Replace").click();
+  await page.getByRole("dialog").getByText("Loading the records").waitFor();
+  await page.keyboard.press("Escape");
+  await button("Add").first().click();
+  await bring();
+  expect(await page.getByRole("dialog").count()).toBe(1);
+  expect(await page.getByText("Old gate").count()).toBe(0);
+});
+
+test("a status from before its start doesn't end a synchronisation", async () => {
+  const controller = { id: 1, type: "W-2T Net", serial: "4681", state: "ACTIVE", name: "Gate" };
+  const zone = { id: 1, name: "Plant", color: "", controllers: [controller] };
+  const status = (status: string) =>
+    answer([{ id: 1, status: "ONLINE", process: { syncIdentifiers: { status, map: [{ name: "write" }] } } }]);
+  const polls: ((reply: unknown) => void)[] = [];
+  const areAsked = (times: number) => expect.poll(() => polls.length).toBe(times);
+  await open("/sync-indentifiers.html", {
+    "GET /objects": answer({ 0: { 0: zone } }),
+    "GET /controller/all/sync/status": () => new Promise((resolve) => polls.push(resolve)),
+    "PUT /workersManagment/workers/sync": answer(null),
+  });
+  const start = button("Start synchronization");
+  await areAsked(1);
+  polls[0]?.(status("IDLE"));
+  await areAsked(2);
+  const started = page.waitForResponse(/workers\/sync/);
+  await start.click();
+  await started;
+  polls[1]?.(status("IDLE"));
+  await areAsked(3);
+  expect(await start.getAttribute("aria-disabled")).toBe("true");
+  polls[2]?.(status("DONE"));
+  await areAsked(4);
+  expect(await start.getAttribute("aria-disabled")).toBe(null);
+});
