@@ -62,7 +62,11 @@ export class Poll {
       const usual = this.pauseMs();
       await pause(Math.min(usual * 2 ** failures, Math.max(usual, LONGEST_PAUSE_MS)));
       if (!isWanted()) return;
-      failures = (await this.ask()) ? 0 : failures + 1;
+      const isWell = await this.ask().catch((error) => {
+        reportError(error);
+        return false;
+      });
+      failures = isWell ? 0 : failures + 1;
     }
   }
 
