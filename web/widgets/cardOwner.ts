@@ -27,10 +27,10 @@ export class CardOwner {
     this.#first = this.#load();
   }
 
-  /** Somebody who has come after the start of the page isn't in the list yet. */
-  async offer(employeeId: number | null | undefined): Promise<void> {
+  /** Somebody who has come after the start of the page isn't in the list yet. Nor is anybody whose list was lost. */
+  async offer(employeeId?: number | null): Promise<void> {
     await this.#first;
-    if (employeeId && !this.#listed.has(employeeId)) await this.#load();
+    if (!this.#listed.size || (employeeId && !this.#listed.has(employeeId))) await this.#load();
   }
 
   show(employeeId: number | null | undefined): void {
