@@ -25,7 +25,10 @@ describe.concurrent("while PostgreSQL is", () => {
       }
       expect(await server.browser().logIn("root", "root password")).toMatchObject({
         status: 500,
-        body: { messageCode: "LOGIN_ERROR" },
+        body: {
+          messageCode: "LOGIN_ERROR",
+          message: expect.stringContaining("The database doesn't answer."),
+        },
       });
 
       line.set("open");

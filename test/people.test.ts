@@ -246,6 +246,20 @@ describe.each(dialects)("%s", (dialect) => {
     return data.data.map(({ codeEvent, employee }) => [codeEvent, employee.fullName]);
   }
 
+  test("a guest card that is lent to two visitors at once goes to one of them", async () => {
+    const card = await addCard("A2", { isGuest: true });
+    const now = Date.now();
+    const terms = { validFrom: now - HOUR, validTo: now + HOUR, isActiveInTheZone: 1, idDepartment: office };
+    const lend = (fullName: string) =>
+      ask("POST", "/guest", { ...terms, argument: "add-guest", identifier: card, fullName });
+    const answers = await Promise.all(["Carl", "Dora"].map(lend));
+    expect(answers.map(({ messageCode }) => messageCode).sort()).toEqual([
+      "IDENTIFIER_ADD_TO_GUEST_OK",
+      "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR",
+    ]);
+    expect(await models.Employee.table.count()).toBe(1);
+  });
+
   test("a guest card goes to a visitor and comes back", async () => {
     const now = Date.now();
     const added = await ask<{ id: number }>("POST", "/identifier/guest", {

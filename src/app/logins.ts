@@ -6,6 +6,7 @@ import session from "express-session";
 import passport from "passport";
 import { Strategy as CustomStrategy } from "passport-custom";
 import { Strategy as LocalStrategy } from "passport-local";
+import { isOutage } from "../models/database/outage.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
 import { Log } from "../utils/logger.ts";
@@ -63,8 +64,8 @@ async function logIn(
   done: Done,
   login?: string,
 ): Promise<void> {
-  const late = failure("UNEXPTED_ERROR", "The database doesn't answer.");
-  const result = await Promise.race([check, delay(CHECK_LIMIT_MS, late, { ref: false })]);
+  const away = failure("UNEXPTED_ERROR", "The database doesn't answer.");
+  const result = await Promise.race([check, delay(CHECK_LIMIT_MS, away, { ref: false })]);
   const who = login === undefined ? "" : `  LOGIN: [${login}]`;
   const details = `STATUS: [${result.status}] MESSAGE: [${result.message}]${who}`;
   if (isOk(result)) log.info(`${how} successfully. ${details}`);
@@ -73,6 +74,6 @@ async function logIn(
       `${how} failed. ${details}${result.data instanceof Error ? `  ERROR: [${result.data.message}]` : ""}`,
     );
   // Without the database nobody can tell whether the password is right.
-  if (result.status === "UNEXPTED_ERROR") done(result);
+  if (result.status === "UNEXPTED_ERROR") done(isOutage(result) ? away : result);
   else done(null, isOk(result) && result.data);
 }

@@ -51,11 +51,8 @@ export class AccessGateWayClass {
   isReady = false;
   /** Since when records of the doors have been on their way into the tables, by who brings them. */
   readonly unstored = new Map<object, number>();
-  /**
-   * When the last fire began for which each controller has raised the alarm, on its own clock. It outlives a load of the
-   * database, after which the journals are read again.
-   */
-  readonly heardFires = new Map<string, number>();
+  /** The fires for which controllers have raised the alarm. After a load of the database they read their journals again. */
+  readonly heardFires = new Set<string>();
 
   /** By the ids under which they wait in the table, as far as they do. */
   private readonly eventQueue = new Map<unknown, IncomingEvent>();

@@ -5,6 +5,7 @@ import { models } from "../models/index.ts";
 import type { AccessSettings } from "../models/parameters.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import { Turns } from "../utils/turns.ts";
 import {
   EmployeeLockModeClass,
   type LockPeriodInput,
@@ -59,6 +60,9 @@ export interface LockSummary {
 }
 
 const photos = new Pictures("employees-avatar");
+
+/** By the ids of the cards: two guards could both find one free. */
+const lendings = new Turns();
 
 /** Cards are taken back by the system. Who has removed their holder stands in the journal. */
 const system = new ModuleLog(EMPLOYEES_CLASS);
@@ -171,18 +175,12 @@ export class EmployeesClass {
 
   /* Guest cards. */
 
-  async addGuest(identifier: number, terms: LendingTerms, guest: Guest): Promise<Outcome> {
-    await checkUpdateIdentifier(identifier, terms, this.login);
-    return connectToIdentifier(identifier, await createUpdateGuest(guest, this.login), this.login);
+  addGuest(identifier: number, terms: LendingTerms, guest: Guest): Promise<Outcome> {
+    return this.lend(identifier, terms, () => createUpdateGuest(guest, this.login));
   }
 
-  async getIdentifierToEmployee(
-    identifier: number,
-    terms: LendingTerms,
-    idEmployee: number,
-  ): Promise<Outcome> {
-    await checkUpdateIdentifier(identifier, terms, this.login);
-    return connectToIdentifier(identifier, await findEmployee(idEmployee), this.login);
+  getIdentifierToEmployee(identifier: number, terms: LendingTerms, idEmployee: number): Promise<Outcome> {
+    return this.lend(identifier, terms, () => findEmployee(idEmployee));
   }
 
   /* Lists. */
@@ -220,6 +218,17 @@ export class EmployeesClass {
 
   gatEmployeeHistory(id: number, page: PageQuery) {
     return models.EmployeeLog.read(id, page);
+  }
+
+  private lend(
+    identifier: number,
+    terms: LendingTerms,
+    findHolder: () => ReturnType<typeof findEmployee>,
+  ): Promise<Outcome> {
+    return lendings.take(identifier, async () => {
+      await checkUpdateIdentifier(identifier, terms, this.login);
+      return connectToIdentifier(identifier, await findHolder(), this.login);
+    });
   }
 
   private note(key: string, data: unknown, id: number): void {

@@ -187,6 +187,15 @@ describe("over HTTP", () => {
     return () => api.close();
   });
 
+  test("an event whose passage isn't recorded yet stays out: its controller tells of it again", async () => {
+    const [event] = (await dumpOf(api)).ControllerEvent ?? [];
+    const waiting = { ...event, cntrlId: event?.controller_id };
+    const { id } = await models.WaitingAccessEvent.table.insert({ event: waiting });
+    expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [] });
+    await models.WaitingAccessEvent.table.delete({ id });
+    expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [event] });
+  });
+
   test("accountants neither get accounts nor load any", async () => {
     await models.User.add({ login: "anna", password: "anna's", role: "accountant" });
     const anna = api.browser();

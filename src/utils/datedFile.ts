@@ -1,9 +1,12 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 
 /** Ends the name of a file until it is complete: a power cut leaves one that nobody takes for the whole. */
 const UNFINISHED = ".unfinished";
+
+/** The folders that this process has written into. */
+const known = new Set<string>();
 
 /**
  * Makes a file that is named after the time, or the next millisecond that no other file has, and answers its name.
@@ -16,6 +19,7 @@ export async function writeDatedFile(
   write: (file: FileHandle) => Promise<unknown>,
   time = new Date(),
 ): Promise<string> {
+  if (!known.has(folder)) removeUnfinished(folder);
   const { name, file } = await create(folder, start, ending, time);
   const path = join(folder, name);
   try {
@@ -28,6 +32,13 @@ export async function writeDatedFile(
     await rm(path + UNFINISHED, { force: true });
     throw error;
   }
+}
+
+/** What the end of the last process has left can be as large as the whole. */
+function removeUnfinished(folder: string): void {
+  known.add(folder);
+  for (const name of readdirSync(folder))
+    if (name.endsWith(UNFINISHED)) rmSync(join(folder, name), { force: true });
 }
 
 async function create(

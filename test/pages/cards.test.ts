@@ -194,6 +194,15 @@ describe("the cards", () => {
     expect(await search.inputValue()).toBe("026,11836");
   });
 
+  test("can be given to people whose list was lost at first", async () => {
+    await open(CARDS);
+    await page.route(/employees\/all\/short/, (route) => route.abort(), { times: 1 });
+    await page.reload();
+    await button("Add the card").click();
+    await page.locator("dialog[open] .ts-control").click();
+    await page.getByRole("option", { name: "Anna Berg" }).waitFor();
+  });
+
   test("go one by one, also under a double click, come back with a reason, and go for good", async () => {
     await open(CARDS);
     const bins = page.getByRole("button", { name: "Delete" });
@@ -242,6 +251,8 @@ describe("the cards", () => {
     expect(await page.evaluate("openings")).toBe(1);
     await connected.click();
     await expect.poll(() => page.evaluate("openings")).toBe(2);
+    await page.evaluate("unplug()");
+    await button("Connect a desktop reader").waitFor();
   });
 });
 
@@ -250,6 +261,7 @@ const FAKE_READER = `
   let lines;
   globalThis.openings = 0;
   globalThis.sendLine = (text) => lines.enqueue(new TextEncoder().encode(text + "\\r\\n"));
+  globalThis.unplug = () => lines.close();
   const port = {
     async open({ baudRate }) {
       if (this.readable || baudRate !== 9600) throw new Error("The port is open");

@@ -296,6 +296,9 @@ describe("the editor", () => {
     const letAnswerGo = await holdBack(page, /\/worker\/1$/);
     await button("Save").click();
     await page.locator(".j-save-info-worker.btn-loading").waitFor();
+    // It would be lost with the editor.
+    await field("full-name").press("X");
+    expect(await field("full-name").inputValue()).toBe("Anna Berg");
     await button("Back").click();
     await button("Add an employee").click();
     await field("full-name").fill("Nils Next");

@@ -150,6 +150,28 @@ test("a face stays with its name, however late it comes", async () => {
   await page.context().close();
 });
 
+test("a photo that can't be read is asked for only as long as its passage is shown", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
+  let asked = 0;
+  await page.route("**/broken.svg", async (route) => {
+    asked++;
+    await route.fulfill({ status: 500 });
+  });
+  const socket = await replaceSocket(page);
+  await page.getByText("There are no data").waitFor();
+  await page.clock.install();
+  show(socket, 0, { imgDist: "./uploads/employees-avatar/broken.svg" });
+  await soon(() => asked).toBe(1);
+  await page.clock.runFor(4000);
+  await soon(() => asked).toBe(2);
+  for (let place = 1; place < 13; place++) show(socket, place, { imgDist: null });
+  await soon(() => rows(page).first().innerText()).toContain("111");
+  await page.clock.runFor(4000);
+  await page.clock.runFor(4000);
+  expect(asked).toBe(2);
+  await page.context().close();
+});
+
 test("whoever passes while the list is on its way is in it once", async () => {
   const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(2) } });
   const bringList = await holdBack(page, /verification.event/);

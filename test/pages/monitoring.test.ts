@@ -45,6 +45,18 @@ describe("the start page", () => {
     await page.locator(".toast-message", { hasText: "Send the developers: An error" }).waitFor();
   });
 
+  test("says that something was sent, also for the second time, and then what the button does", async () => {
+    page = await pages.open("/index.html", { login: root, replies: { "GET /sysinfosend": { code: 200 } } });
+    const tip = (text: string) => page.locator(".is-tip", { hasText: text }).waitFor();
+    for (const _time of [1, 2]) {
+      await button("Send the developers").press("Enter");
+      await tip("Sent");
+    }
+    await page.keyboard.press("Tab");
+    await button("Send the developers").hover();
+    await tip("Send the developers");
+  });
+
   test("has its frame in the chosen colours, also after that has reloaded itself", async () => {
     page = await pages.open("/index.html", { login: root, theme: "dark" });
     await expect.poll(schemeOfFrame).toBe("dark");

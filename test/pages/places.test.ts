@@ -59,7 +59,7 @@ const onCard = (page: Page, record: string, name: string) =>
   page
     .locator(".card-header", { has: page.getByRole("button", { name: record, exact: true }) })
     .getByRole("button", { name });
-const toast = (text: string) => page.locator(".toast-message", { hasText: text }).first().waitFor();
+const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -165,6 +165,10 @@ describe("a department", () => {
     await open(DEPARTMENTS);
     await onCard(page, "Administration", "Add a subsidiary").click();
     await page.getByLabel("Name of the department").fill("Stock");
+    // All that the editor has asked for is here, so that nothing but the saving fails.
+    await step(2).check();
+    await page.getByText("Without a department").first().waitFor();
+    await page.locator("[name=object-list] option", { hasText: "Office" }).waitFor({ state: "attached" });
     await step(3).check();
     await page.getByLabel("The start of work").fill("25:00");
     await press("Enter");

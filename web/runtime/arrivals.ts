@@ -1,4 +1,4 @@
-import { whileBusy } from "./busy.ts";
+import { whileSaving } from "./busy.ts";
 import type { Opening } from "./dialogs.ts";
 
 /* What a form needs may come after whoever fills it in. */
@@ -20,6 +20,6 @@ export async function waitFor(
   button: HTMLElement,
   opening: Opening,
 ): Promise<boolean> {
-  if (arrival) await whileBusy(button, () => arrival);
+  if (arrival) await whileSaving(button, () => arrival);
   return opening.isOpen();
 }

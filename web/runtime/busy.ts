@@ -37,6 +37,23 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
   }
 }
 
+/** For a request after which the form of its button is closed. */
+export function whileSaving<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
+  button.dataset.saves = "";
+  return whileBusy(button, work);
+}
+
+const SAVED_FORM = ":is(form, [data-editor]):has([data-saves].btn-loading)";
+
+/** What is changed in a form after it was sent would be lost when it closes. */
+function keepSaved(event: Event): void {
+  const field = (event.target as Element).closest("input, select, textarea, label, fieldset button");
+  const isLeaving = event instanceof KeyboardEvent && ["Tab", "Escape"].includes(event.key);
+  if (isLeaving || !field?.closest(SAVED_FORM)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 /** A dialog or an editor that is left before the answer has come may serve the next record at once. */
 export function freeButtons(box: Element): void {
   for (const button of box.querySelectorAll<HTMLElement>(".btn-loading")) {
@@ -53,6 +70,8 @@ function controlAt({ target }: MouseEvent): Element | null {
 
 /** Keeps clicks off what is busy, and the second click of a double click off what the first has brought there. */
 export function startBusyButtons(): void {
+  for (const type of ["keydown", "mousedown", "click"])
+    document.addEventListener(type, keepSaved, { capture: true });
   let first: Element | null = null;
   /** A form that has only just opened may lie under the pointer. */
   const isStray = (event: MouseEvent) => event.detail > 1 && controlAt(event) !== first;

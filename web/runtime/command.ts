@@ -1,4 +1,4 @@
-import { whileBusy } from "./busy.ts";
+import { whileBusy, whileSaving } from "./busy.ts";
 import type { Opening } from "./dialogs.ts";
 import { ShowMessage } from "./messages.ts";
 import { QueryAjax, type Reply, type RequestParameters } from "./requests.ts";
@@ -40,5 +40,6 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
     if (!opening) await refreshed;
     return reply;
   };
-  return button ? whileBusy(button, send) : send();
+  if (!button) return send();
+  return opening ? whileSaving(button, send) : whileBusy(button, send);
 }

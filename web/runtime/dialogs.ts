@@ -27,15 +27,6 @@ export async function openWhile(dialog: HTMLDialogElement, load: Promise<boolean
   if (!(await load) && isOpen()) close();
 }
 
-/** For a dialog that comes by itself: it waits until no other one takes what is typed. */
-export async function allDialogsClosed(): Promise<void> {
-  for (;;) {
-    const dialog = document.querySelector("dialog[open]");
-    if (!dialog) return;
-    await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
-  }
-}
-
 export function openingOf(dialog: HTMLDialogElement): Opening {
   let isOpen = dialog.open;
   const end = () => {

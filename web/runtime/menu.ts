@@ -9,7 +9,7 @@ export function isAdministrator(): boolean {
 }
 
 export async function loadRoleMenu(): Promise<void> {
-  ROLE_MENU = await askUntilAnswered<RoleMenu>({ url: "user/menu", method: "GET" });
+  ROLE_MENU = await askUntilAnswered<RoleMenu>("user/menu");
 }
 
 /** Builds the menu out of clones of the two items in its template. */

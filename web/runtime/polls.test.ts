@@ -6,6 +6,20 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test("a poll outlives an answer that can't be shown", async () => {
+  const report = vi.fn();
+  vi.stubGlobal("reportError", report);
+  const ask = vi.fn(async () => true);
+  ask.mockRejectedValueOnce(new TypeError("It has no name"));
+  const poll = new Poll(ask, () => 1000);
+  void poll.start();
+  await vi.advanceTimersByTimeAsync(5000);
+  poll.stop();
+  expect(report).toHaveBeenCalledOnce();
+  expect(ask).toHaveBeenCalledTimes(4);
 });
 
 test("a poll pauses longer while it fails, and asks no more once it is stopped", async () => {

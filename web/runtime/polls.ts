@@ -19,9 +19,9 @@ export async function askUntil<T, Taken>(
   }
 }
 
-/** For what a page can't do without: the data of the first answer that has any. */
-export function askUntilAnswered<T>(request: RequestParameters): Promise<T> {
-  return askUntil<T, T>({ ...request, isPoll: true }, ({ reply }) => reply?.data);
+/** For what a page can't do without: the data of the first answer that has any, be it a refusal. No failure is told. */
+export function askUntilAnswered<T>(url: string): Promise<T> {
+  return askUntil<T, T>({ url, method: "GET", isPoll: true }, ({ reply }) => reply?.data);
 }
 
 /** For what a form can't do without: the data of the first success. An empty list has none. */
@@ -62,7 +62,11 @@ export class Poll {
       const usual = this.pauseMs();
       await pause(Math.min(usual * 2 ** failures, Math.max(usual, LONGEST_PAUSE_MS)));
       if (!isWanted()) return;
-      failures = (await this.ask()) ? 0 : failures + 1;
+      const isWell = await this.ask().catch((error) => {
+        reportError(error);
+        return false;
+      });
+      failures = isWell ? 0 : failures + 1;
     }
   }
 

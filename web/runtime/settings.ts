@@ -6,5 +6,5 @@ export let SYSTEM_SETTINGS: Settings | null = null;
 
 /** Loads the runtime settings unless they are here, and doesn't give up. */
 export async function getSystemSettings(): Promise<void> {
-  SYSTEM_SETTINGS ??= await askUntilAnswered<Settings>({ url: "system-settings", method: "GET" });
+  SYSTEM_SETTINGS ??= await askUntilAnswered<Settings>("system-settings");
 }

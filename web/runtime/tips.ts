@@ -2,6 +2,7 @@
 class Bubble {
   readonly #element = document.createElement("div");
   #anchor?: Element;
+  #frame = 0;
 
   constructor(className: string) {
     this.#element.className = className;
@@ -39,7 +40,8 @@ class Bubble {
     const above = anchor.top - offsetHeight - 6;
     style.left = `${Math.max(8, Math.min(left, innerWidth - offsetWidth - 8))}px`;
     style.top = `${above < 8 ? anchor.bottom + 6 : above}px`;
-    requestAnimationFrame(this.#follow);
+    cancelAnimationFrame(this.#frame);
+    this.#frame = requestAnimationFrame(this.#follow);
   };
 }
 
@@ -65,13 +67,12 @@ export function rename(button: Element, name: string): void {
   if (tip.isAt(button)) showTip(button);
 }
 
-/** Says beside a button what has come of its click, until the pointer or the focus goes elsewhere. */
+/** Says beside an icon button what has come of its click. Once pointer or focus go elsewhere its name is the tip again. */
 export function tell(button: HTMLElement, outcome: string): void {
-  const usual = button.dataset.tip ?? "";
   button.dataset.tip = outcome;
   showTip(button);
   const forget = () => {
-    button.dataset.tip = usual;
+    button.dataset.tip = "";
   };
   button.addEventListener("pointerleave", forget, { once: true });
   button.addEventListener("blur", forget, { once: true });

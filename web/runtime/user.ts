@@ -13,7 +13,7 @@ export type SignedInUser = OwnAccount;
 const answers = new LatestAnswer();
 
 export function askForUser(): Promise<SignedInUser> {
-  return askUntilAnswered({ url: "user", method: "GET" });
+  return askUntilAnswered("user");
 }
 
 /** Fills in who is signed in, in the header. */

@@ -112,13 +112,10 @@ export class AccessSettings {
 
   /** Shows what a new record starts with. */
   reset(): void {
-    const { workZone, access } = this.#variant.start;
     this.#wait(undefined);
     this.#hasMoved = false;
     this.#offerDepartment(false);
-    this.#choose("access-type", "allow");
-    this.#choose("allow-work-zone", workZone);
-    this.#choose("allow-access", access);
+    this.#start();
     this.#list.value = NO_ZONE;
     this.#showZone();
   }
@@ -127,13 +124,18 @@ export class AccessSettings {
   open(opening: Opening): void {
     this.reset();
     this.#offerDepartment(opening.hasDepartment === true);
+    // Nobody shall take what a new record starts with for the stored rules.
+    if (opening.stored)
+      for (const choice of this.box.querySelectorAll<HTMLInputElement>(":checked[type=radio]"))
+        choice.checked = false;
     this.#load(opening);
   }
 
   /** Tells whether the employee has a department now, whose rules can be followed. */
   changeDepartment(hasDepartment: boolean): void {
-    this.#hasMoved = this.#missing === "rules";
     this.#offerDepartment(hasDepartment);
+    this.#hasMoved = this.#missing === "rules";
+    if (this.#hasMoved) return;
     if (!hasDepartment)
       for (const [name, fallback] of Object.entries(withoutDepartment))
         if (this.#chosen(name) === DEPARTMENT) this.#choose(name, fallback);
@@ -158,6 +160,13 @@ export class AccessSettings {
     };
   }
 
+  #start(): void {
+    const { workZone, access } = this.#variant.start;
+    this.#choose("access-type", "allow");
+    this.#choose("allow-work-zone", workZone);
+    this.#choose("allow-access", access);
+  }
+
   #load(opening: Opening): void {
     this.#wait(opening.stored ? "rules" : "zones");
     const loading = this.#ask(opening);
@@ -176,7 +185,10 @@ export class AccessSettings {
       return;
     }
     this.#drawZones(reply.data ?? {});
-    if (stored) this.#fill(stored);
+    if (stored) {
+      this.#start();
+      this.#fill(stored);
+    }
     const wasAwaited = this.#notice.matches(":focus-within");
     this.#wait(undefined);
     if (this.#hasMoved) this.changeDepartment(this.#hasDepartment);

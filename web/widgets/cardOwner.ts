@@ -2,7 +2,7 @@ import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { trunc } from "../runtime/text.ts";
-import { Picker } from "./picker.ts";
+import { type Choice, Picker } from "./picker.ts";
 import { REMOVED } from "./states.ts";
 
 const NOBODY = "0";
@@ -27,10 +27,10 @@ export class CardOwner {
     this.#first = this.#load();
   }
 
-  /** Somebody who has come after the start of the page isn't in the list yet. */
-  async offer(employeeId: number | null | undefined): Promise<void> {
+  /** Somebody who has come after the start of the page isn't in the list yet. Nor is anybody whose list was lost. */
+  async offer(employeeId?: number | null): Promise<void> {
     await this.#first;
-    if (employeeId && !this.#listed.has(employeeId)) await this.#load();
+    if (!this.#listed.size || (employeeId && !this.#listed.has(employeeId))) await this.#load();
   }
 
   show(employeeId: number | null | undefined): void {
@@ -39,13 +39,18 @@ export class CardOwner {
   }
 
   async #load(): Promise<void> {
+    await this.#picker.offer(this.#people());
+    // Whoever is chosen may only now be on offer.
+    if (this.#picker.value[0] !== String(this.employeeId)) this.#picker.select([this.employeeId]);
+  }
+
+  async #people(): Promise<Choice[] | undefined> {
     const { ok, reply } = await QueryAjax<Person[]>({ url: "employees/all/short", method: "GET" });
-    if (!ok) return;
+    if (!ok) return undefined;
     const people = (reply.data ?? []).filter(({ state }) => state !== REMOVED);
     this.#listed = new Set(people.map(({ id }) => id));
     const options = people.map(({ id, fullName }) => ({ id, text: trunc(fullName ?? "", NAME_LENGTH) }));
-    this.#picker.setOptions([nobody(), ...options]);
-    this.#picker.select([this.employeeId]);
+    return [nobody(), ...options];
   }
 }
 

@@ -70,6 +70,7 @@ export class IdentifierDialog {
 
   add(onSaved: OnSaved): void {
     this.#loads.end();
+    void this.#owner?.offer();
     this.#open(LANG_FILE.add, onSaved);
   }
 

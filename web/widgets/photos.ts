@@ -45,17 +45,18 @@ export async function checkingPhoto(
 ): Promise<false | undefined> {
   if (kind !== "src" && kind !== "background-image") return false;
   drowPhoto(kind, element, defaultAddress);
-  if (address && (UserPhotoGlobal.get(address) ?? (await answers(address))))
+  if (address && (UserPhotoGlobal.get(address) ?? (await answers(address, element))))
     drowPhoto(kind, element, address);
 }
 
-async function answers(address: string): Promise<boolean> {
+/** Asks until the server knows, as long as the page shows the element. */
+async function answers(address: string, element: Element): Promise<boolean> {
   const reply = await fetch(address).catch(() => undefined);
   // Read to its end, it comes out of the browser's cache from now on.
   const picture = await reply?.arrayBuffer().catch(() => undefined);
   if (!reply || !picture || reply.status >= 500) {
     await pause(AGAIN_MS);
-    return answers(address);
+    return element.isConnected && answers(address, element);
   }
   // An answer about something else says nothing of the photo.
   if (reply.ok || reply.status === 404) UserPhotoGlobal.set(address, reply.ok);

@@ -34,6 +34,7 @@ interface PickerSettings {
 export class Picker {
   readonly #select: TomSelect;
   readonly all?: string;
+  #isLoading = false;
 
   constructor(
     field: HTMLSelectElement | HTMLInputElement,
@@ -57,7 +58,10 @@ export class Picker {
       render: {
         option: (choice: Choice) => draw("option", choice.text, choice),
         item: (choice: Choice) => draw("item", choice.chosenText ?? choice.text, choice),
-        no_results: () => draw("no-results", LANG_FILE.dataTablesLanguage.sZeroRecords),
+        no_results: () => {
+          const { sLoadingRecords, sZeroRecords } = LANG_FILE.dataTablesLanguage;
+          return draw("no-results", this.#isLoading ? sLoadingRecords : sZeroRecords);
+        },
       },
       onItemAdd(this: TomSelect) {
         this.setTextboxValue("");
@@ -84,6 +88,14 @@ export class Picker {
   /** Chooses from code, which raises no change. What isn't on offer is passed over. */
   select(ids: readonly (string | number)[]): void {
     this.#select.setValue(ids.map(String), true);
+  }
+
+  /** Offers what is on its way. If it doesn't come, all stays as it is. */
+  async offer(coming: Promise<readonly Choice[] | undefined>): Promise<void> {
+    this.#isLoading = true;
+    const options = await coming;
+    this.#isLoading = false;
+    if (options) this.setOptions(options);
   }
 
   /** Somebody may be choosing by now: what is typed and what Enter would take stay as they are. */

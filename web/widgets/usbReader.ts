@@ -49,7 +49,6 @@ export class UsbReader {
     this.#isConnecting = true;
     try {
       await this.#release?.();
-      this.#show("extReader");
       const port = await choose(this.#serial);
       if (port) await this.#open(port);
     } catch {
@@ -72,6 +71,7 @@ export class UsbReader {
       .finally(async () => {
         reader.releaseLock();
         this.#release = undefined;
+        this.#show("extReader");
         await port.close().catch(() => {});
       });
     this.#release = async () => {

@@ -60,6 +60,8 @@ export class Controller {
   time?: {
     stamp: number;
     iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
+    /** When it was read, on the one clock of the server that nobody sets. */
+    readAt?: number;
   };
   /** What goes on at each visit where it was. */
   readonly runs = new Runs(this);

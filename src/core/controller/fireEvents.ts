@@ -101,12 +101,12 @@ function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
-  const { props } = controller;
+  const { props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
   if (!isGoingIn(event.flags) || reason === ON_BY_COMMAND || !time || !isFresh(controller, event))
     return undefined;
-  if (wasHeard(controller, time)) return undefined;
+  if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
   return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
 }
 
@@ -122,14 +122,13 @@ function isFresh(controller: Controller, event: FireEvent): boolean {
   return age >= -FIRE_EVENT_MAX_AGE_MS && age <= FIRE_EVENT_MAX_AGE_MS + sinceKnown;
 }
 
-/** One that lies ahead is from before the clocks were set back, and says nothing of the others. */
-function wasHeard(controller: Controller, time: number): boolean {
-  const heard = controller.services.accessGate.heardFires.get(nameOf(controller.props));
-  return heard !== undefined && time <= heard && ageOf(controller, { time: heard }) >= -FIRE_EVENT_MAX_AGE_MS;
-}
-
-function ageOf({ props }: Controller, { time }: FireEvent): number {
-  return time ? Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time : Number.NaN;
+/** By the server's clock or by the controller's own. Once one of them was set, they differ until the next visits. */
+function ageOf({ props, time: clock }: Controller, { time }: FireEvent): number {
+  if (!time) return Number.NaN;
+  const age = Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time;
+  if (clock?.readAt === undefined) return age;
+  const ownAge = clock.stamp + performance.now() - clock.readAt - time;
+  return Math.abs(ownAge) < Math.abs(age) ? ownAge : age;
 }
 
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
@@ -146,13 +145,13 @@ function isGoingIn(flags: number | null | undefined): boolean {
 }
 
 /** A load can give a controller another id. */
-function nameOf({ id, serial }: Controller["props"]): string {
-  return serial === null ? `id ${id}` : `serial ${serial}`;
+function nameOf({ id, serial }: Controller["props"], time: number): string {
+  return `${serial === null ? `id ${id}` : `serial ${serial}`} at ${time}`;
 }
 
 function raise({ props, services }: Controller, { alarm, time }: HeardFire): void {
   const { eventTransmiter, heardFires } = services.accessGate;
-  heardFires.set(nameOf(props), time);
+  heardFires.add(nameOf(props, time));
   try {
     eventTransmiter.transmitFireAlarm(alarm);
   } catch (error) {

@@ -319,6 +319,16 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(2);
     });
 
+    test("is heard before the controller's clock has followed the server's", async () => {
+      await read();
+      Object.assign(controller.time ?? {}, { readAt: performance.now() });
+      vi.spyOn(Date, "now").mockReturnValue(now + 3_600_000);
+      await read();
+      record("26 0303 at 11");
+      await read();
+      expect(alarms).toHaveLength(1);
+    });
+
     test("raises one alarm, although a load of the database has its record read again", async () => {
       record("26 0303 at 09", "26 0002 at 10");
       await read();

@@ -124,7 +124,7 @@ export class MemberList {
       html`
         <header class="member-head">
           <h3 class="card-title">${this.settings.title}</h3>
-          <span class="badge j-employees-count" aria-label=${count} data-tip>
+          <span class="badge j-employees-count" aria-label=${count} data-tip ?hidden=${!this.ids.length && this.#notice}>
             ${this.settings.search() ? `${number(this.#found)} / ${all}` : all}
           </span>
         </header>

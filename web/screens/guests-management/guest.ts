@@ -3,7 +3,7 @@ import type { ListedDepartment } from "../../../src/routes/mangment/departmentsC
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
-import { Picker } from "../../widgets/picker.ts";
+import { type Choice, Picker } from "../../widgets/picker.ts";
 import { createTreeArr, createTreeObject } from "../../widgets/trees.ts";
 import { PersonPicker } from "./personPicker.ts";
 import type { Holder } from "./terms.ts";
@@ -57,7 +57,7 @@ export class Guest implements Holder {
   }
 
   async load(): Promise<void> {
-    await Promise.all([this.#known.load(), this.#loadDepartments()]);
+    await Promise.all([this.#known.load(), this.#department.offer(this.#departments())]);
   }
 
   get #isNew(): boolean {
@@ -79,15 +79,15 @@ export class Guest implements Holder {
     return find(`[name="${name}"]`, this.box);
   }
 
-  async #loadDepartments(): Promise<void> {
+  async #departments(): Promise<Choice[] | undefined> {
     const { ok, reply } = await QueryAjax<ListedDepartment[]>({
       url: "departments/list?rules=none",
       method: "GET",
     });
-    if (!ok) return;
+    if (!ok) return undefined;
     const departments = createTreeArr(0, 0, createTreeObject(reply.data ?? []));
     const options = departments.map(({ id, breadcrumb }) => ({ id, text: breadcrumb.slice("->".length) }));
-    this.#department.setOptions([NO_DEPARTMENT, ...options]);
+    return [NO_DEPARTMENT, ...options];
   }
 }
 

@@ -1,7 +1,7 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { personChoice } from "../../widgets/choices.ts";
-import { Picker } from "../../widgets/picker.ts";
+import { type Choice, Picker } from "../../widgets/picker.ts";
 import type { Holder } from "./terms.ts";
 
 /** The lists of people, with the names under which one of them is sent. */
@@ -31,11 +31,14 @@ export class PersonPicker implements Holder {
   }
 
   async load(): Promise<void> {
-    const url = `employees/${this.kind}/short/department/0`;
-    const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
-    if (!ok) return;
-    this.#picker.setOptions([NOBODY, ...(reply.data ?? []).map(personChoice)]);
+    await this.#picker.offer(this.#people());
     // Whoever was chosen may have left.
     this.onChange();
+  }
+
+  async #people(): Promise<Choice[] | undefined> {
+    const url = `employees/${this.kind}/short/department/0`;
+    const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
+    return ok ? [NOBODY, ...(reply.data ?? []).map(personChoice)] : undefined;
   }
 }

@@ -53,7 +53,11 @@ async function EditActiveIdentifier(
     method: "PUT",
     data: { active: isOn ? "ACTIVE" : "DISABLED" },
     button: toggle,
-    refresh: () => cards.change((card) => (card.id === id ? { ...card, active: Number(isOn) } : card)),
+    refresh: () => {
+      cards.change((card) => (card.id === id ? { ...card, active: Number(isOn) } : card));
+      // An answer that is on its way may still tell the state before.
+      if (cards.isLoading) void cards.reload();
+    },
   });
   toggle.checked = cards.rowOf(toggle)?.active === 1;
 }

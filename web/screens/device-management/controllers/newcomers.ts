@@ -1,6 +1,5 @@
 import type { AddedController } from "../../../../src/routes/converterControllers.ts";
 import { runCommand } from "../../../runtime/command.ts";
-import { allDialogsClosed } from "../../../runtime/dialogs.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { OpenNewControllerModal } from "../../../widgets/controllerMemory.ts";
 import { openReplacement } from "../../../widgets/replacement.ts";
@@ -24,6 +23,15 @@ async function AddController(controller: ControllerRecord, button: HTMLElement):
   if (!reply?.data?.offerMaintenance) return;
   await allDialogsClosed();
   OpenNewControllerModal(reply.data, RefreshController);
+}
+
+/** A dialog that comes by itself waits until no other one takes what is typed. */
+async function allDialogsClosed(): Promise<void> {
+  for (;;) {
+    const dialog = document.querySelector("dialog[open]");
+    if (!dialog) return;
+    await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
+  }
 }
 
 function OpenModalReplaceController(controller: ControllerRecord): void {

@@ -1,6 +1,6 @@
 import type { StoredPerson } from "../../../../src/routes/mangment/workersController.ts";
 import { waitFor } from "../../../runtime/arrivals.ts";
-import { whileBusy } from "../../../runtime/busy.ts";
+import { whileBusy, whileSaving } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
@@ -99,7 +99,7 @@ export class EmployeeEditor {
       identifiers: { exist: this.#cards.ticked.map((id) => ({ state: "exist", id })), new: [] },
       ...info,
     };
-    const [avatar, areCardsAvailable] = await whileBusy(button, () =>
+    const [avatar, areCardsAvailable] = await whileSaving(button, () =>
       Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
     );
     if (!areCardsAvailable) return;
