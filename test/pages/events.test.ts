@@ -272,6 +272,28 @@ test("in real time the journal opens on its first page, and goes on after midnig
   await page.context().close();
 });
 
+test("a journal that is open for weeks keeps nothing of the events that have left it", async () => {
+  let latest = 500;
+  const page = await open({
+    replies: {
+      [EVENTS]: () => listed(rows.slice(0, 5).map((row, place) => ({ ...row, id: latest - place }))),
+    },
+  });
+  // From 3.3.1 on lit-html leaves a comment in the place of each.
+  const count = () =>
+    page.evaluate("document.querySelector('tbody').innerHTML.match(/<!--/g).length") as Promise<number>;
+  const reload = async () => {
+    latest += 5;
+    await page.getByRole("button", { name: "Update" }).click();
+    await page.locator(`[data-tip="ID: ${latest}"]`).waitFor();
+  };
+  await reload();
+  const before = await count();
+  await reload();
+  expect(await count()).toBe(before);
+  await page.context().close();
+});
+
 test("no reload is sent while one is unanswered", async () => {
   let requests = 0;
   const events = () => (++requests > 1 ? never() : listed(rows));
