@@ -62,6 +62,8 @@ describe("with a simulated site", () => {
     await expect.poll(() => row("s/n: ").count()).toBe(4);
 
     const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
+    // A new controller is busy with its cards for a moment.
+    await expect.poll(() => door.isEnabled()).toBe(true);
     await door.focus();
     await page.keyboard.press("Enter");
     await toast("4682: The doors are open");

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
-import { Pages, root } from "../support/pages.ts";
+import { holdBack, Pages, root } from "../support/pages.ts";
 
 const PATH = "/device-management.html";
 const STATUS = "GET /converter/firmware/status";
@@ -117,6 +117,19 @@ test("the update looks right", async () => {
   });
   expect(pages.faults).toEqual([]);
 }, 120_000);
+
+test("a file that is refused late closes no question about another device", async () => {
+  const page = await pages.open(PATH, { login: root, replies });
+  await page.route("**/converter/1/firmware", (route) => route.fulfill({ status: 500, json: { code: 500 } }));
+  const refuse = await holdBack(page, /converter\/1\/firmware/);
+  await load(page, "s/n: 211");
+  await page.keyboard.press("Escape");
+  await button(page, "s/n: 213").click();
+  await refuse();
+  await page.locator(".toast-message").waitFor();
+  expect(await page.getByRole("button", { name: "Select the file" }).isVisible()).toBe(true);
+  await page.context().close();
+});
 
 test("the dialog stays through lost answers until the end is known", async () => {
   let status: object = answer({ status: "progress", percent: 0 });

@@ -179,3 +179,19 @@ test("a status from before its start doesn't end a synchronisation", async () =>
   await areAsked(4);
   expect(await start.getAttribute("aria-disabled")).toBe(null);
 });
+
+test("people can be chosen once they are those that were asked for last", async () => {
+  await open("/reports.html", { "GET /employees/allNotRemoved/short/department/0": answer([]) });
+  const bringFirst = await holdBack(page, /employees\/allNotRemoved/);
+  const bringAll = await holdBack(page, /employees\/all\//);
+  await page.reload();
+  await button("Report").click();
+  await button("Filter").click();
+  const removed = page.getByRole("radiogroup", { name: "Display removed employees" });
+  await removed.getByLabel("Yes").check();
+  await bringFirst();
+  const people = page.locator(".j-employees.ts-wrapper");
+  await expect.poll(() => people.getAttribute("class")).toContain("disabled");
+  await bringAll();
+  await expect.poll(() => people.getAttribute("class")).not.toContain("disabled");
+});

@@ -186,3 +186,15 @@ test("cards are written into the chosen controllers, and the history opens as a 
   expect(await clerk.getByRole("dialog").count()).toBe(0);
   expect(pages.faults).toEqual([]);
 }, 120_000);
+
+test("a workbook whose second half is lost is told as a failure", async () => {
+  const page = await pages.open(PATH, { login: root });
+  await page.getByRole("button", { name: "Synchronization history of all controllers" }).click();
+  await page.evaluate(`globalThis.fetch = async () => new Response(
+    new ReadableStream({ pull: (file) => file.error(new TypeError("network error")) }),
+    { headers: { "content-disposition": 'attachment; filename="history.xlsx"' } },
+  )`);
+  await page.getByRole("button", { name: "Export" }).click();
+  await page.locator(".toast-message", { hasText: "It is impossible to get data" }).waitFor();
+  await page.context().close();
+});

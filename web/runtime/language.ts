@@ -49,11 +49,7 @@ export function showLanguage(): void {
   languages.value = LANG_SYSTEM;
 }
 
-export function chosenLanguage(
-  offered: readonly string[],
-  cookie: string | undefined,
-  ofBrowser: string,
-): string {
+function chosenLanguage(offered: readonly string[], cookie: string | undefined, ofBrowser: string): string {
   return [cookie, ofBrowser].find((code) => code && offered.includes(code)) ?? offered[0] ?? ofBrowser;
 }
 

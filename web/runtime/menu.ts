@@ -2,14 +2,14 @@ import type { MenuEntry, RoleMenu } from "../../src/core/roleMenus.ts";
 import { askUntilAnswered } from "./polls.ts";
 
 /** What the role of the user may open. */
-export let ROLE_MENU: RoleMenu | undefined;
+let roleMenu: RoleMenu | undefined;
 
 export function isAdministrator(): boolean {
-  return ROLE_MENU?.name === "administrator";
+  return roleMenu?.name === "administrator";
 }
 
 export async function loadRoleMenu(): Promise<void> {
-  ROLE_MENU = await askUntilAnswered<RoleMenu>("user/menu");
+  roleMenu = await askUntilAnswered<RoleMenu>("user/menu");
 }
 
 /** Builds the menu out of clones of the two items in its template. */
@@ -18,7 +18,7 @@ export function buildMenu(box: Element): void {
     group: take(box, "j-menu-btn-dropdown"),
     link: take(box, "j-menu-btn"),
   };
-  for (const [key, entry] of Object.entries(ROLE_MENU?.menu ?? {})) {
+  for (const [key, entry] of Object.entries(roleMenu?.menu ?? {})) {
     const item = (entry.sub ? prototypes.group : prototypes.link).cloneNode(true) as Element;
     const heading = item.querySelector(".nav-link");
     if (heading) label(heading, key, entry.icon);

@@ -8,7 +8,7 @@ export const UNTIL_CLOSED = Number.POSITIVE_INFINITY;
 export const DEFAULT_MESSAGE = "DEFAULT_MESSAGE";
 
 type ToastType = "success" | "error";
-export type MessageGroup = "ok" | "error" | "timeout" | "parsererror";
+type MessageGroup = "ok" | "error" | "timeout" | "parsererror";
 
 interface Telling {
   /** What the message is about, such as the name of a door. */

@@ -7,12 +7,9 @@ import { trunc } from "./text.ts";
 
 const NAME_LENGTH = 15;
 
-/** The signed-in account. Each member is null when it is empty. */
-export type SignedInUser = OwnAccount;
-
 const answers = new LatestAnswer();
 
-export function askForUser(): Promise<SignedInUser> {
+export function askForUser(): Promise<OwnAccount> {
   return askUntilAnswered("user");
 }
 
@@ -43,9 +40,9 @@ export async function getVersionInfo(): Promise<void> {
 
 /** The answer to whether somebody is signed in already. */
 export async function redirectAuthorizedUserToIndex(
-  callback: (reply: Reply<SignedInUser> | false) => void,
+  callback: (reply: Reply<OwnAccount> | false) => void,
 ): Promise<void> {
-  const { ok, reply } = await QueryAjax<SignedInUser>({ url: "user", method: "GET", isQuiet: true });
+  const { ok, reply } = await QueryAjax<OwnAccount>({ url: "user", method: "GET", isQuiet: true });
   callback(ok && reply);
 }
 

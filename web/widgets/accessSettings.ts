@@ -14,7 +14,7 @@ type WorkZone = "yes" | "no" | "department";
 type Access = "ever" | "never" | "schedule" | "department";
 
 /** What the editors of departments and employees send as `personalSettings`. */
-export type AccessRecord =
+type AccessRecord =
   | { accessType: "allow"; workZone: WorkZone; access: Access }
   | { accessType: "entity"; objectsSettings: ZoneSettings[] }
   | { accessType: "department" };
@@ -28,7 +28,7 @@ interface ZoneSettings {
 }
 
 /** The stored rules, as departments and employees bring them with them. */
-export type StoredAccess = Pick<ListedDepartment, "accessTypeSource" | "parameters">;
+type StoredAccess = Pick<ListedDepartment, "accessTypeSource" | "parameters">;
 
 interface Opening {
   /** What is loaded counts only while this holds. */

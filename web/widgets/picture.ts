@@ -8,7 +8,7 @@ const LARGEST = 300;
 const FILE_FIELD = "example-file-input-custom";
 
 /** A chosen file in the form in which it travels inside JSON. */
-export interface FileRecord {
+interface FileRecord {
   name: string;
   size: number;
   type: string;

@@ -1,6 +1,7 @@
 import { html } from "lit-html";
 import type { FirmwareStatus } from "../../../src/routes/firmware.ts";
 import { whileBusy } from "../../runtime/busy.ts";
+import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { Poll } from "../../runtime/polls.ts";
@@ -34,10 +35,11 @@ export function UploadFirmware(update: FirmwareUpdate): void {
     body: html`<p class="firmware-question">${question}</p>`,
     foot: html`<button class="btn btn-primary" type="submit">${LANG_FILE.chooseFile}</button>`,
     onSubmit: async (button) => {
+      const opening = openingOf(dialog);
       const files = await chooseRom();
       if (!files?.length) return;
       const isSent = await whileBusy(button, () => uploadFiles(url, files, { timeout: UPLOAD_TIMEOUT_MS }));
-      dialog.close();
+      if (opening.isOpen()) opening.close();
       if (isSent) OpenFirmwareModal(update);
       await refresh();
     },

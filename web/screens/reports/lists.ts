@@ -34,8 +34,8 @@ class ListPicker extends Picker {
     return this.value.filter((id) => id !== this.all);
   }
 
-  /** What was chosen stays, as far as it's still on offer. */
-  async load<T>(url: string, choicesOf: (records: T[]) => Choice[]): Promise<void> {
+  /** What was chosen stays, as far as it's still on offer. Until that is known, nothing else can be chosen. */
+  async load<T>(url: string, choicesOf: (records: T[]) => Choice[], isOnOffer = () => true): Promise<void> {
     const isWanted = this.#answers.open();
     hold(this, this.chosen.length > 0);
     this.isEnabled = false;
@@ -43,6 +43,7 @@ class ListPicker extends Picker {
     if (!isWanted()) return;
     this.setOptions([this.everything, ...choicesOf(records)]);
     SelectizeDefaultVal(this);
+    this.isEnabled = isOnOffer();
     hold(this, false);
   }
 }
@@ -95,6 +96,8 @@ export function departmentId(): number {
   return Number(departments.value[0] ?? 0);
 }
 
+const hasDepartment = () => departmentId() > 0;
+
 /** Of the chosen department; nothing while all are chosen. */
 export function chosenHours(): WorkingHours | undefined {
   return hours.get(String(departmentId()));
@@ -122,12 +125,10 @@ export async function getEmployees(withRemoved: boolean, includeSubDepartments: 
   await persons.load<Person>(`employees/${kind}/short/department/${departmentId()}${query}`, (people) =>
     people.map(personChoice),
   );
-  persons.isEnabled = true;
 }
 
 export async function getEntitys(): Promise<void> {
-  await entitys.load<ListedZone>("objectList", zoneChoices);
-  entitys.isEnabled = departmentId() > 0;
+  await entitys.load<ListedZone>("objectList", zoneChoices, hasDepartment);
 }
 
 export async function getAllEntitys(): Promise<void> {
@@ -137,13 +138,15 @@ export async function getAllEntitys(): Promise<void> {
 /** Those of the chosen zones. */
 export async function getCntrls(): Promise<void> {
   const zones = entitys.chosen.join() || "all";
-  await controllers.load<ZoneController>(`controllers/shortList/${zones}`, (listed) =>
-    listed.map(({ id, name, serial }) => ({
-      ...{ id, text: `${name ?? "-"} s/n[${serial}]` },
-      chosenText: `${trunc(name ?? "-")} [${serial}]`,
-    })),
+  const choiceOf = ({ id, name, serial }: ZoneController) => ({
+    ...{ id, text: `${name ?? "-"} s/n[${serial}]` },
+    chosenText: `${trunc(name ?? "-")} [${serial}]`,
+  });
+  await controllers.load<ZoneController>(
+    `controllers/shortList/${zones}`,
+    (listed) => listed.map(choiceOf),
+    hasDepartment,
   );
-  controllers.isEnabled = departmentId() > 0;
 }
 
 function DrawEventsTypes(): void {
