@@ -8,6 +8,7 @@ import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { MakeCardList } from "./controllerClass.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
 import { RewriteIdentifierClass } from "./rewriteCardClass.ts";
+import { bringCardsToDoors } from "./workersManagment/changedCards.ts";
 import { WorkersMangementHandlerClass } from "./workersManagment.ts";
 
 /* Three doors of the zones 1, 2 and 3, and a fourth one outside. None is connected: what they have to do is stored. */
@@ -184,6 +185,29 @@ onBothEngines((database) => {
     await models.Identifier.disactive(card);
     await settled();
     expect(await tasks(card)).toEqual({ 1: "delete", 4: "delete" });
+  });
+
+  test("a card that is taken away while its access is being worked out isn't handed out in the end", async () => {
+    const { id, card } = await addPerson({ 1: "ever" });
+    await write(card, 1);
+    const { findHolders } = devices.cards;
+    let goOn = () => {};
+    const pause = new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    const slow = vi
+      .spyOn(devices.cards, "findHolders")
+      .mockImplementationOnce((ids) => pause.then(() => findHolders.call(devices.cards, ids)));
+    const bring = (event: string, data: object) =>
+      bringCardsToDoors(models, devices.cards, [{ event, data }]);
+    const back = bring("LOCK_MODE_END", { employeeId: id });
+    await vi.waitFor(() => expect(slow).toHaveBeenCalled(), 10_000);
+    await models.Identifier.deleteWorkerToIdentifier(card);
+    const away = bring("IDENTIFIER_UNASSIGN", { identifierId: card });
+    for (let reads = 0; reads < 50; reads++) await tasks(card);
+    goOn();
+    await Promise.all([back, away]);
+    expect(await tasks(card)).toEqual({ 1: "delete" });
   });
 
   test("a door outside all zones keeps its cards, but those of people who are shut out", async () => {

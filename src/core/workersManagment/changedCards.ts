@@ -3,6 +3,7 @@ import type { FullEmployee } from "../../models/employee.ts";
 import { columnsWithoutPin, type IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
 import { unwrap } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
 import { unhurried } from "../../utils/unhurried.ts";
 import { accessRules, admits, areShutOut, singleReading, wholeReading } from "../accessRules.ts";
 import type { CardAction } from "../controllerClass.ts";
@@ -14,6 +15,8 @@ import type { Change, Doors } from "./types.ts";
 const BLOCK = 500;
 
 const never: AccessRule = { accessTypeSource: TypeAccess.NEVER, activePeriodMask: null };
+
+const turns = new Turns();
 
 /** Tells of a controller what a card may do there; nothing where the card is to stay as it is. */
 type Rights = (controllerId: number) => AccessRule | undefined;
@@ -29,11 +32,12 @@ const NOWHERE = 0;
  * enter, and clear them everywhere else. The tables decide as they are now, so a change that comes late or twice does no
  * harm.
  */
-export async function bringCardsToDoors(
-  models: Models,
-  doors: Doors,
-  changes: readonly Change[],
-): Promise<void> {
+export function bringCardsToDoors(models: Models, doors: Doors, changes: readonly Change[]): Promise<void> {
+  // What was worked out from older tables must not come last.
+  return turns.take(models, () => workOut(models, doors, changes));
+}
+
+async function workOut(models: Models, doors: Doors, changes: readonly Change[]): Promise<void> {
   const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
   const ids = await findCards(models, changes);

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import sqlite3 from "sqlite3";
 import { expect, test, vi } from "vitest";
 import { emptyDatabase, onBothEngines } from "../../../test/support/database.ts";
 import { DatabaseLine } from "../../../test/support/databaseLine.ts";
@@ -96,4 +97,15 @@ test("a PostgreSQL that vanishes or hangs isn't waited for without end", async (
   line.set("open");
   await read();
   if (process.platform === "linux") expect(nextProbe(line.port)).toBeLessThanOrEqual(10_000);
+});
+
+test("reading rows takes SQLite one statement", async () => {
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const { Version, connection } = await openModels(engine);
+  const statements = vi.spyOn(sqlite3.Database.prototype, "all");
+  await Version.table.findOne();
+  expect(statements).toHaveBeenCalledOnce();
+  statements.mockRestore();
+  await connection.close();
+  await drop();
 });

@@ -54,6 +54,10 @@ class SqliteConnection extends sqlite3.Database {
   }
 }
 
+interface ReadingQuery {
+  options: { raw?: boolean; tableNames?: string[] };
+}
+
 /** The open database. Statements within `transaction` belong to it without being told so. */
 export class Connection {
   readonly sequelize: Sequelize;
@@ -77,7 +81,7 @@ export class Connection {
     });
     // Before each reading statement the layer asks SQLite for the types of the columns, which plain rows don't need.
     // A short one would take twice as long.
-    this.sequelize.addHook("beforeQuery", (options: QueryOptions & { tableNames?: string[] }) => {
+    this.sequelize.addHook("beforeQuery", (_: QueryOptions, { options }: ReadingQuery) => {
       if (options.raw) options.tableNames = [];
     });
   }
