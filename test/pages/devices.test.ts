@@ -292,6 +292,22 @@ describe("the card of a controller", () => {
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
+  test("asks again for the lock times without a message for each time", async () => {
+    let parameters: object = answer(controllerRecord(1));
+    const asked = { times: 0 };
+    await open({ ...replies, "GET /controller/1/params": () => ++asked.times && parameters });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    await page.locator(".j-save-settings").waitFor();
+    parameters = { code: 500, messageCode: "UNEXPTED_ERROR" };
+    for (let times = 2; times < 4; times++) {
+      await page.clock.runFor(3000);
+      await expect.poll(() => asked.times).toBeGreaterThanOrEqual(times);
+    }
+    expect(await page.locator(".toast-message").count()).toBe(0);
+  });
+
   test("clears the memory only when the user means it", async () => {
     await open({ ...replies, "POST /controller/1/clearMemory": answer(null, "CLEAR_CONTROLLER_OK") });
     await showControllers();
