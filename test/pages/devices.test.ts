@@ -56,8 +56,9 @@ describe("with a simulated site", () => {
     await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
 
     await button("View the list of controllers").click();
-    await row("s/n: 4682").getByRole("button", { name: "Add" }).click();
+    await row("s/n: 4682").getByRole("button", { name: "Add" }).press("Enter");
     await toast("The controller is successfully added to the converter");
+    await row("s/n: 4682").locator(":focus").waitFor();
     await row("s/n: 4682").filter({ hasText: "ONLINE" }).waitFor();
     await expect.poll(() => row("s/n: ").count()).toBe(4);
 
