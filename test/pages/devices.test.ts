@@ -56,8 +56,9 @@ describe("with a simulated site", () => {
     await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
 
     await button("View the list of controllers").click();
-    await row("s/n: 4682").getByRole("button", { name: "Add" }).click();
+    await row("s/n: 4682").getByRole("button", { name: "Add" }).press("Enter");
     await toast("The controller is successfully added to the converter");
+    await row("s/n: 4682").locator(":focus").waitFor();
     await row("s/n: 4682").filter({ hasText: "ONLINE" }).waitFor();
     await expect.poll(() => row("s/n: ").count()).toBe(4);
 
@@ -289,6 +290,22 @@ describe("the card of a controller", () => {
     await page.locator(".j-save-settings").click();
     await toast(`The controller didn't take the ${refused}`);
     expect(await textbox("Description").inputValue()).toBe("Back door");
+  });
+
+  test("asks again for the lock times without a message for each time", async () => {
+    let parameters: object = answer(controllerRecord(1));
+    const asked = { times: 0 };
+    await open({ ...replies, "GET /controller/1/params": () => ++asked.times && parameters });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    await page.locator(".j-save-settings").waitFor();
+    parameters = { code: 500, messageCode: "UNEXPTED_ERROR" };
+    for (let times = 2; times < 4; times++) {
+      await page.clock.runFor(3000);
+      await expect.poll(() => asked.times).toBeGreaterThanOrEqual(times);
+    }
+    expect(await page.locator(".toast-message").count()).toBe(0);
   });
 
   test("clears the memory only when the user means it", async () => {

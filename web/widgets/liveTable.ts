@@ -1,3 +1,4 @@
+import { whileBusy } from "../runtime/busy.ts";
 import { find } from "../runtime/dom.ts";
 import { Poll } from "../runtime/polls.ts";
 import { onRowClick, PagedTable, type TableOptions } from "./table.ts";
@@ -17,7 +18,7 @@ export class LiveTable<Row> {
     private readonly isActive: () => boolean,
   ) {
     this.#refreshButton = find(".j-refresh", box);
-    this.#refreshButton.addEventListener("click", () => void this.refresh());
+    this.#refreshButton.addEventListener("click", () => whileBusy(this.#refreshButton, () => this.refresh()));
     void new Poll(
       () => this.#keepUp(),
       () => RELOAD_MS,

@@ -212,7 +212,8 @@ export class PagedTable<Row> {
     const row = this.host.querySelector("tbody tr:focus-within");
     this.#draw();
     // A command may have replaced the button that it was given by.
-    if (row?.isConnected && !row.matches(":focus-within")) row.querySelector<HTMLElement>("button")?.focus();
+    if (row?.isConnected && !row.matches(":focus-within"))
+      row.querySelector<HTMLElement>("button:enabled")?.focus();
     if (ok && !isReload) this.host.querySelector(".table-rows")?.scrollTo({ top: 0 });
     this.#settle();
     if (ok && this.#reply) onDraw?.(this.#reply);

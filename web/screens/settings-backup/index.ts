@@ -1,6 +1,7 @@
 import "./index.css";
 import type { BackupFile } from "../../../src/routes/backupSystemController.ts";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
+import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -47,10 +48,9 @@ function listFiles(followCopy: () => Promise<void>): void {
     refreshButton,
     emptyText: LANG_FILE.backupPage.files.empty,
   });
-  refreshButton.addEventListener("click", () => {
-    void followCopy();
-    void table.reload();
-  });
+  refreshButton.addEventListener("click", () =>
+    whileBusy(refreshButton, () => Promise.all([followCopy(), table.reload()])),
+  );
 }
 
 function columns(): Column<BackupFile>[] {

@@ -88,7 +88,7 @@ function RefreshControllerInfo(): void {
 async function readLockTimes(opened: Card): Promise<void> {
   if (opened.isReadingLockTimes) return;
   opened.isReadingLockTimes = true;
-  const fresh = await ask(opened.controller.id);
+  const fresh = await ask(opened.controller.id, true);
   opened.isReadingLockTimes = false;
   if (!fresh || !hasFreshLockTimes(fresh)) return;
   const { lockTimeParams } = fresh;
@@ -96,11 +96,12 @@ async function readLockTimes(opened: Card): Promise<void> {
   draw();
 }
 
-async function ask(id: number): Promise<ControllerParameters | null | undefined> {
+async function ask(id: number, isPoll = false): Promise<ControllerParameters | null | undefined> {
   const { ok, reply } = await QueryAjax<ControllerParameters>({
     url: `controller/${id}/params`,
     method: "GET",
     timeout: OPENING_TIMEOUT_MS,
+    isPoll,
   });
   return ok ? reply.data : undefined;
 }

@@ -61,7 +61,7 @@ function HideHistoryController(): void {
 }
 
 function RefreshControllerEvents(): void {
-  void history?.table.reload();
+  void whileBusy(refreshButton, async () => history?.table.reload());
 }
 
 function ClearingHistoryController(): void {

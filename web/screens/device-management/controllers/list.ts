@@ -37,7 +37,7 @@ export function GetControllers(converterId?: number): void {
     columns: controllerColumns(),
     order: [NAME_COLUMN, "asc"],
     // A controller that comes into the system keeps its row, but not its number.
-    key: ({ id, serial, converter }) => serial || `${converter.id}:${id}`,
+    key: ({ id, serial, converter }) => String(serial || `${converter.id}:${id}`),
     row: (controller) => ({ id: controller.id, class: tintOf(controller) }),
     emptyText: LANG_FILE.controllers.empty,
   });
