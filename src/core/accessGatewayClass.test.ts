@@ -226,6 +226,26 @@ onBothEngines((database) => {
       expect(shown).toHaveBeenCalledTimes(2);
     });
 
+    test("makes the gateway late until it's stored", async () => {
+      let store = () => {};
+      const push = models.AccessGateWayEvent.push.bind(models.AccessGateWayEvent);
+      vi.spyOn(models.AccessGateWayEvent, "push").mockImplementationOnce(async (record) => {
+        await new Promise<void>((resolve) => {
+          store = resolve;
+        });
+        return push(record);
+      });
+      const records = recordsOf(unlocked);
+      await vi.waitFor(() => expect(gateway.unstored.size).toBe(1));
+      const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10_000);
+      expect(gateway.isLate).toBe(true);
+      now.mockRestore();
+      await vi.waitFor(() => expect(models.AccessGateWayEvent.push).toHaveBeenCalled());
+      store();
+      expect(await records).toHaveLength(2);
+      expect(gateway.unstored.size).toBe(0);
+    });
+
     test("for its own sake doesn't hold up those behind it", async () => {
       const lost = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
       expect(await recordsOf(lost, unlocked)).toHaveLength(2);

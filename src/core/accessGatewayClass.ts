@@ -122,6 +122,7 @@ export class AccessGateWayClass {
   private async begin(): Promise<BasicResponse> {
     this.userMap.clear();
     this.eventQueue.clear();
+    this.unstored.delete(this);
     const loaded = await attempt(async () => {
       const done = await this.loadLastAccesses();
       if (isOk(done)) await this.loadWaiting();
@@ -192,10 +193,12 @@ export class AccessGateWayClass {
       // What comes in meanwhile is reached too.
       for (const [key, event] of this.eventQueue) {
         if (this.isStopped) return;
+        if (!this.unstored.has(this)) this.unstored.set(this, Date.now());
         const handled = await attempt(() => this.handle(event));
         // The next tick tries again.
         if (!isOk(handled) && !(await this.isHopeless(event, handled))) return;
         this.eventQueue.delete(key);
+        this.unstored.delete(this);
         this.failedAttempts = 0;
         progress("QUEUE_HANDLER_END_EVENT");
       }

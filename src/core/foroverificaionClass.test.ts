@@ -26,11 +26,16 @@ async function start(models: Models, { guard = admitted, ports = [0, 0] } = {}) 
   return { gateway, service, status, pass, address: `127.0.0.1:${service.info.port}/fotoverification` };
 }
 
-/** A screen with what it has been shown. */
+/** A screen with what it has been shown, and how often it was answered. */
 async function open(url: string) {
   const socket = new WebSocket(url, { rejectUnauthorized: false });
   const shown: FVSnaphot[] = [];
-  socket.on("message", (text) => shown.push(JSON.parse(String(text))));
+  const answers: string[] = [];
+  socket.on("message", (data) => {
+    const text = String(data);
+    if (text) shown.push(JSON.parse(text));
+    else answers.push(text);
+  });
   await once(socket, "open");
   const send = async (text: string) => {
     socket.send(text);
@@ -38,7 +43,13 @@ async function open(url: string) {
     socket.ping();
     await Promise.race([once(socket, "pong"), once(socket, "close")]);
   };
-  return { socket, shown, send, say: (cmd: string, data?: unknown) => send(JSON.stringify({ cmd, data })) };
+  return {
+    socket,
+    shown,
+    answers,
+    send,
+    say: (cmd: string, data?: unknown) => send(JSON.stringify({ cmd, data })),
+  };
 }
 
 onBothEngines((database) => {
@@ -75,6 +86,8 @@ onBothEngines((database) => {
     await narrow.say("upd_filter", { departments: [""], employees: [String(ANNA)], entitys: [YARD] });
     await narrow.say("start");
     await narrow.say("upd_filter", { entitys: "1" });
+    // By them a screen knows that it isn't cut off.
+    expect([all, narrow].map(({ answers }) => answers.length)).toEqual([0, 2]);
 
     pass({ ...event, displayFlag: false });
     pass(event);

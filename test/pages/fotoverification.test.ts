@@ -209,15 +209,33 @@ test("a socket in doubt serves until there is another, and the page says how lon
   await page.context().close();
 });
 
-/** Sockets that the test closes, and what each of them was sent. */
-async function watchSockets(page: Page) {
+/** Sockets that the test closes, and what each of them was sent. They answer like the server while `isCut` doesn't say otherwise. */
+async function watchSockets(page: Page, isCut = () => false) {
   const sockets: { route: WebSocketRoute; sent: { cmd: string; data: unknown }[] }[] = [];
   await page.routeWebSocket(/fotoverification/, (route) => {
     const sent: (typeof sockets)[number]["sent"] = [];
-    route.onMessage((text) => sent.push(JSON.parse(String(text))));
+    route.onMessage((text) => {
+      sent.push(JSON.parse(String(text)));
+      if (!isCut()) route.send("");
+    });
     sockets.push({ route, sent });
   });
   return sockets;
+}
+
+/** Lets time pass on the page by the second: requests would time out if the clock ran ahead of their answers. */
+async function holdClock(page: Page) {
+  await page.clock.install();
+  const underWay = new Set<Request>();
+  page.on("request", (request) => underWay.add(request));
+  page.on("requestfinished", (request) => underWay.delete(request));
+  page.on("requestfailed", (request) => underWay.delete(request));
+  return async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      await soon(() => underWay.size).toBe(0);
+      await page.clock.runFor(1000);
+    }
+  };
 }
 
 test("a lost socket is opened again, whatever happens, and nobody is missed", async () => {
@@ -232,18 +250,7 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   });
   const sockets = await watchSockets(page);
   port = 1;
-  await page.clock.install();
-  const underWay = new Set<Request>();
-  page.on("request", (request) => underWay.add(request));
-  page.on("requestfinished", (request) => underWay.delete(request));
-  page.on("requestfailed", (request) => underWay.delete(request));
-  // Requests would time out if the clock ran ahead of their answers.
-  const pass = async (seconds: number) => {
-    for (let second = 0; second < seconds; second++) {
-      await soon(() => underWay.size).toBe(0);
-      await page.clock.runFor(1000);
-    }
-  };
+  const pass = await holdClock(page);
   await page.reload();
   await soon(() => sockets[0]?.sent).toHaveLength(1);
   const [first] = sockets;
@@ -254,7 +261,7 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
 
   await page.getByRole("button", { name: "Filter" }).click();
   await page.getByLabel("Entrance").check();
-  await pass(30);
+  await pass(10);
   // What is being chosen isn't in force yet.
   await soon(() => first.sent.length).toBe(2);
   expect(first.sent[1]).toMatchObject({ cmd: "upd_filter", data: { direction: null } });
@@ -282,6 +289,26 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   await soon(() => rows(page).count()).toBe(4);
   expect(sockets[1]?.sent).toMatchObject([{ cmd: "start", data: { direction: "inside" } }]);
   expect(await line(page).count()).toBe(0);
+  await page.context().close();
+});
+
+test("a socket that only looks open is told of, and replaced", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
+  let isCut = false;
+  const sockets = await watchSockets(page, () => isCut);
+  const pass = await holdClock(page);
+  await page.reload();
+  await soon(() => sockets[0]?.sent).toHaveLength(1);
+  await pass(30);
+  await soon(() => sockets[0]?.sent).toHaveLength(4);
+  expect(sockets).toHaveLength(1);
+  const bringBack = await holdBack(page, /verification.connection/);
+  isCut = true;
+  await pass(20);
+  await line(page).getByText("No connection to the server since").waitFor();
+  await bringBack();
+  await soon(() => sockets[1]?.sent).toHaveLength(1);
+  await line(page).waitFor({ state: "detached" });
   await page.context().close();
 });
 

@@ -19,8 +19,10 @@ export class Line {
     makeRoom();
   }
 
+  /** Every answer of the server hides a line, which mostly isn't there. */
   hide(): void {
-    this.#element?.remove();
+    if (!this.#element) return;
+    this.#element.remove();
     this.#element = undefined;
     makeRoom();
   }

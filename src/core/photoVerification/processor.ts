@@ -42,8 +42,11 @@ export class FVProcessorClass {
       const { cmd, data } = message as { cmd?: unknown; data?: unknown };
       if (cmd === MESSAGE_CMD.START) this.startCmdHandler(data);
       else if (cmd === MESSAGE_CMD.STOP) this.destroy();
-      else if (cmd === MESSAGE_CMD.UPD_FILTER) this.updateFilterCmdHandler(data);
-      else log.console("MESSAGE", "FOTOVERIFICATION_ERROR_CMD", ` UNKNOWN CMD: [${cmd}] `);
+      else if (cmd === MESSAGE_CMD.UPD_FILTER) {
+        this.updateFilterCmdHandler(data);
+        // No snapshot, only a sign that the line still carries some.
+        this.socket.send("");
+      } else log.console("MESSAGE", "FOTOVERIFICATION_ERROR_CMD", ` UNKNOWN CMD: [${cmd}] `);
     } catch (error) {
       log.fault("MESSAGE", error);
       this.destroy();

@@ -8,7 +8,7 @@ import { DrawEvent, startOver } from "./passages.ts";
 const SOCKET = "socket";
 const LEAST_PAUSE_MS = 2000;
 const CONNECTING_MS = 10_000;
-const SIGN_OF_LIFE_MS = 30_000;
+const SIGN_OF_LIFE_MS = 10_000;
 /** For how long the page may be without a socket and not say so. */
 const A_MOMENT_MS = 3000;
 
@@ -25,7 +25,6 @@ export class WSCLientClass {
 
   /** Ends only when the role of the user may not see who passes. */
   async start(): Promise<void> {
-    setInterval(() => this.sendUpdateFilter(), SIGN_OF_LIFE_MS);
     // A browser may take a dead socket for an open one for hours.
     document.addEventListener("connection-back", () => this.#renew?.());
     for (;;) {
@@ -87,6 +86,7 @@ export class WSCLientClass {
     const scheme = location.protocol === "https:" ? "wss" : "ws";
     const socket = new WebSocket(`${scheme}://${location.hostname}:${port}/fotoverification`);
     const connecting = setTimeout(() => socket.close(), CONNECTING_MS);
+    let asking = 0;
     const loss = await new Promise<Loss | undefined>((resolve) => {
       this.#renew = () => resolve(undefined);
       socket.onopen = () => {
@@ -97,17 +97,35 @@ export class WSCLientClass {
         this.sendStart();
         // Whoever passed while there was no socket is in the list.
         startOver();
+        asking = this.#expectAnswers(socket, () => resolve(undefined));
       };
-      socket.onmessage = ({ data }) => this.messageHandler(data);
       socket.onclose = ({ wasClean }) =>
         resolve(wasClean ? ["success", "Connection closed"] : ["error", "Disconnection"]);
     });
     clearTimeout(connecting);
+    clearInterval(asking);
     if (this.#socket !== socket) {
       socket.onopen = null;
       socket.close();
     }
     return loss;
+  }
+
+  /** The server answers each filter. When it doesn't, something on the way drops what the socket sends, and tells nobody. */
+  #expectAnswers(socket: WebSocket, onSilence: () => void): number {
+    let askedAt = 0;
+    socket.onmessage = ({ data }) => {
+      askedAt = 0;
+      this.messageHandler(data);
+    };
+    return window.setInterval(() => {
+      if (askedAt) {
+        markLost(SOCKET, askedAt);
+        return onSilence();
+      }
+      askedAt = Date.now();
+      this.sendUpdateFilter();
+    }, SIGN_OF_LIFE_MS);
   }
 
   /** A loss is told once, not with every attempt to mend it. */
