@@ -126,7 +126,8 @@ test("the reason that is changed is the one that was asked for last", async () =
   await page.keyboard.press("Enter");
   await page.getByRole("row", { name: "ILL Sick leave" }).waitFor();
   await button("Add").click();
-  expect(await page.getByLabel("Cause").inputValue()).toBe("");
+  await page.keyboard.type("Study");
+  expect(await page.getByLabel("Cause").inputValue()).toBe("Study");
   await page.keyboard.press("Escape");
   // The next one lies under the pointer after the first click.
   await inRow("Holiday", "Delete").dblclick();

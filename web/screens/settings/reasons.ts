@@ -4,7 +4,7 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { isTyping, openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
-import { Form } from "../../runtime/forms.ts";
+import { Form, focusFirstField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { filled } from "../../runtime/readers.ts";
@@ -95,4 +95,5 @@ function openReason(refresh: () => unknown, stored?: Reason): void {
   const form = new Form(dialog, { fullTitel: filled, abbreviation: filled });
   form.fill(stored);
   dialog.showModal();
+  focusFirstField(dialog);
 }
