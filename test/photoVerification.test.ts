@@ -67,7 +67,10 @@ test("a screen sees who badges, until its user logs out", async () => {
   const screen = await connect(root, port);
   screen.send(JSON.stringify({ cmd: "start" }));
   const shown: unknown[] = [];
-  screen.on("message", (text) => shown.push(JSON.parse(String(text))));
+  screen.on("message", (text) => {
+    // The answers to commands are empty.
+    if (String(text)) shown.push(JSON.parse(String(text)));
+  });
   expect(site.controller(DOOR).badge(CARD, "in")).toBe("admitted");
   // The converter has only just been found.
   await vi.waitFor(() => expect(shown).toHaveLength(1), { timeout: 15_000 });

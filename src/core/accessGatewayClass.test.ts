@@ -226,7 +226,9 @@ onBothEngines((database) => {
       expect(shown).toHaveBeenCalledTimes(2);
     });
 
-    test("makes the gateway late until it's stored", async () => {
+    test("makes the gateway late until it's stored, and is told of then", async () => {
+      const told = vi.fn();
+      gateway.eventTransmiter.on("AGW_ACCESS_EVENT", told);
       let store = () => {};
       const push = models.AccessGateWayEvent.push.bind(models.AccessGateWayEvent);
       vi.spyOn(models.AccessGateWayEvent, "push").mockImplementationOnce(async (record) => {
@@ -241,8 +243,10 @@ onBothEngines((database) => {
       expect(gateway.isLate).toBe(true);
       now.mockRestore();
       await vi.waitFor(() => expect(models.AccessGateWayEvent.push).toHaveBeenCalled());
+      expect(told).not.toHaveBeenCalled();
       store();
       expect(await records).toHaveLength(2);
+      expect(told).toHaveBeenCalledTimes(2);
       expect(gateway.unstored.size).toBe(0);
     });
 

@@ -66,7 +66,12 @@ function drawFaces(): string {
 /** Stands in for the server's socket, on a page that is opened anew for it. */
 async function replaceSocket(page: Page): Promise<WebSocketRoute> {
   const connected = new Promise<WebSocketRoute>((resolve) => {
-    void page.routeWebSocket(/fotoverification/, (socket) => socket.onMessage(() => resolve(socket)));
+    void page.routeWebSocket(/fotoverification/, (socket) =>
+      socket.onMessage(() => {
+        socket.send("");
+        resolve(socket);
+      }),
+    );
   });
   await page.reload();
   return connected;
@@ -309,6 +314,7 @@ test("a socket that only looks open is told of, and replaced", async () => {
   isCut = true;
   await pass(20);
   await line(page).getByText("No connection to the server since").waitFor();
+  isCut = false;
   await bringBack();
   await soon(() => sockets[1]?.sent).toHaveLength(1);
   await line(page).waitFor({ state: "detached" });

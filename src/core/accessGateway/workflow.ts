@@ -12,9 +12,6 @@ const { EVENT_SOURCE_INSIDE: ENTRY, EVENT_SOURCE_OUTSIDE: EXIT } = EventSource;
 
 /** Makes the records of the access journal out of events: where each belongs, and one or two of them. */
 export class AccessWorkflow {
-  /** The waiting event that listeners have heard of last. */
-  private toldId?: number;
-
   constructor(
     private readonly models: Models,
     private readonly eventTransmiter: AGWEventGeneratorClass,
@@ -44,9 +41,8 @@ export class AccessWorkflow {
     if (waitingId !== undefined) await this.models.WaitingAccessEvent.table.delete({ id: waitingId });
   }
 
-  private write(events: AccessEvent[], waitingId?: number): Promise<LastAccess[]> {
-    this.tell(events, waitingId);
-    return this.models.connection.transaction(async () => {
+  private async write(events: AccessEvent[], waitingId?: number): Promise<LastAccess[]> {
+    const records = await this.models.connection.transaction(async () => {
       const written: LastAccess[] = [];
       for (const { emploeeProps, exitZone, identProps, code, ...fields } of events) {
         const number = Number.parseInt(code || "0", 16);
@@ -56,13 +52,9 @@ export class AccessWorkflow {
       await this.forget(waitingId);
       return written;
     });
-  }
-
-  /** Listeners hear of people before the records are stored, and once, however often that fails. */
-  private tell(events: AccessEvent[], waitingId?: number): void {
-    if (waitingId !== undefined && waitingId === this.toldId) return;
-    this.toldId = waitingId;
+    // Not before: whoever begins to listen in between would neither hear of them nor find them in the journal.
     for (const event of events) if (event.emploeeProps) this.eventTransmiter.transmit({ ...event });
+    return records;
   }
 
   /** A guest who leaves the site can't come back with the same card, if the card says so. */

@@ -40,17 +40,23 @@ export class FVProcessorClass {
       const message: unknown = JSON.parse(text);
       if (typeof message !== "object") throw new Error("The message is no record");
       const { cmd, data } = message as { cmd?: unknown; data?: unknown };
-      if (cmd === MESSAGE_CMD.START) this.startCmdHandler(data);
-      else if (cmd === MESSAGE_CMD.STOP) this.destroy();
+      if (cmd === MESSAGE_CMD.START) {
+        this.startCmdHandler(data);
+        this.answer();
+      } else if (cmd === MESSAGE_CMD.STOP) this.destroy();
       else if (cmd === MESSAGE_CMD.UPD_FILTER) {
         this.updateFilterCmdHandler(data);
-        // No snapshot, only a sign that the line still carries some.
-        this.socket.send("");
+        this.answer();
       } else log.console("MESSAGE", "FOTOVERIFICATION_ERROR_CMD", ` UNKNOWN CMD: [${cmd}] `);
     } catch (error) {
       log.fault("MESSAGE", error);
       this.destroy();
     }
+  }
+
+  /** No snapshot, only a sign that the line carries some. */
+  private answer(): void {
+    this.socket.send("");
   }
 
   private startCmdHandler(filter: unknown): void {

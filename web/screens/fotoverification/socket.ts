@@ -93,10 +93,7 @@ export class WSCLientClass {
         clearTimeout(connecting);
         this.#socket?.close();
         this.#socket = socket;
-        this.#noteSocket();
         this.sendStart();
-        // Whoever passed while there was no socket is in the list.
-        startOver();
         asking = this.#expectAnswers(socket, () => resolve(undefined));
       };
       socket.onclose = ({ wasClean }) =>
@@ -111,13 +108,20 @@ export class WSCLientClass {
     return loss;
   }
 
-  /** The server answers each filter. When it doesn't, something on the way drops what the socket sends, and tells nobody. */
+  /** The server answers each command. When it doesn't, something on the way drops what the socket sends, and tells nobody. */
   #expectAnswers(socket: WebSocket, onSilence: () => void): number {
     let heardAt = Date.now();
-    let isAsked = false;
+    let isAsked = true;
+    let isStarted = false;
     socket.onmessage = ({ data }) => {
       heardAt = Date.now();
       isAsked = false;
+      if (!isStarted) {
+        isStarted = true;
+        this.#noteSocket();
+        // Whoever passed before the server has begun to tell is in the list.
+        startOver();
+      }
       this.messageHandler(data);
     };
     return window.setInterval(() => {
