@@ -189,6 +189,9 @@ test("whoever passes while the list is on its way is in it once", async () => {
   // The list was quicker than the socket.
   show(socket, 0);
   await soon(listedNames).toEqual(["Anna Berg", "Emil", "Dora", names[1]]);
+  // Somebody else has a copy of the card.
+  show(socket, 0, { workZone: "Yard" });
+  await soon(listedNames).toEqual(["Anna Berg", "Anna Berg", "Emil", "Dora", names[1]]);
   await page.context().close();
 });
 

@@ -85,7 +85,7 @@ function isShown(snapshot: Snapshot): boolean {
 }
 
 function isSame(one: Snapshot, other: Snapshot): boolean {
-  return (["time", "identifier", "direction", "directionType"] as const).every(
+  return (["time", "identifier", "direction", "directionType", "workZone"] as const).every(
     (field) => one[field] === other[field],
   );
 }

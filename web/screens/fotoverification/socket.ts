@@ -113,17 +113,19 @@ export class WSCLientClass {
 
   /** The server answers each filter. When it doesn't, something on the way drops what the socket sends, and tells nobody. */
   #expectAnswers(socket: WebSocket, onSilence: () => void): number {
-    let askedAt = 0;
+    let heardAt = Date.now();
+    let isAsked = false;
     socket.onmessage = ({ data }) => {
-      askedAt = 0;
+      heardAt = Date.now();
+      isAsked = false;
       this.messageHandler(data);
     };
     return window.setInterval(() => {
-      if (askedAt) {
-        markLost(SOCKET, askedAt);
+      if (isAsked) {
+        markLost(SOCKET, heardAt);
         return onSilence();
       }
-      askedAt = Date.now();
+      isAsked = true;
       this.sendUpdateFilter();
     }, SIGN_OF_LIFE_MS);
   }
