@@ -97,8 +97,8 @@ test("the filter is sent, kept and cleared, and with it what was typed", async (
 
   await unfold();
   await page.getByRole("button", { name: "Clean the settings" }).click();
-  await expect.poll(() => queries.at(-1)).toBe("");
-  expect(await page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("0");
+  await expect.poll(() => page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("0");
+  expect(queries.at(-1)).toBe("");
   expect(await row("Main gate").count()).toBe(0);
 });
 
