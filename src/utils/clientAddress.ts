@@ -1,12 +1,26 @@
 import type { IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
+
+/** Where a request comes from: the address that a proxy names, or else the other end of the connection. */
+export function clientAddress(request: IncomingMessage): string | null {
+  return forwardedFor(request) ?? request.socket.remoteAddress ?? null;
+}
 
 /**
- * Where a request comes from. A forwarded address is believed only from a proxy on this machine, and then the
- * last one, which the proxy itself added: any client could write any other into the journal.
+ * Whom a proxy on this machine serves. Nobody else is believed, and of several addresses only the last one, which the
+ * proxy itself added: any client could write any other.
  */
-export function clientAddress({ socket, headers }: IncomingMessage): string | null {
-  const { remoteAddress = null, localAddress } = socket;
-  // Within one machine both ends of a connection have the same address.
-  const forwarded = remoteAddress === localAddress && headers["x-forwarded-for"];
-  return (forwarded && String(forwarded).split(",").at(-1)?.trim()) || remoteAddress;
+export function forwardedFor({ socket, headers }: IncomingMessage): string | undefined {
+  if (!isOnThisMachine(socket)) return undefined;
+  return (
+    String(headers["x-forwarded-for"] ?? "")
+      .split(",")
+      .at(-1)
+      ?.trim() || undefined
+  );
+}
+
+/** Within one machine both ends of a connection have the same address. A closed one has none. */
+export function isOnThisMachine({ remoteAddress, localAddress }: Socket): boolean {
+  return remoteAddress !== undefined && remoteAddress === localAddress;
 }
