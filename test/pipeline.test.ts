@@ -125,12 +125,14 @@ test.each([
   [403, { origin: "null" }],
   [403, { "sec-fetch-site": "same-site", origin: "itself" }],
   [403, { "sec-fetch-site": "cross-site" }],
-])("answers %i to a change by a logged-in browser with the headers %j", async (status, given) => {
+])("answers %i with the headers %j, whatever is asked, unless it is a login link", async (status, given) => {
   const headers: Record<string, string> = { ...given };
   if (headers.origin === "itself") headers.origin = api.origin;
   expect(await api.root.send("POST", "/mode", { mode: "FIRE" }, headers)).toMatchObject({ status });
-  expect(await api.root.send("GET", "/mode", undefined, headers)).toMatchObject({ status: 200 });
-  expect(await api.browser().send("POST", "/login", {}, headers)).toMatchObject({ status: 404 });
+  expect(await api.root.send("GET", "/mode", undefined, headers)).toMatchObject({ status });
+  const login = { login: "root", password: "root password" };
+  expect(await api.browser().send("POST", "/login", login, headers)).toMatchObject({ status });
+  expect(await api.browser().send("GET", "/login/link", undefined, headers)).toMatchObject({ status: 404 });
 });
 
 test("without the database a login fails, and uses up no attempt", async () => {

@@ -322,6 +322,17 @@ onBothEngines((database) => {
     await waitUntil(() => expect([door(4682).props.idOnBus, door(4683).props.idOnBus]).toEqual([9, 2]));
   });
 
+  test("a controller that gets the address of a switched-off one is found there", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    await door(4682).switchState("disactive");
+    site.controller(2).address = 9;
+    site.controller(3).address = 2;
+    skip(40_000);
+    await waitUntil(() => expect(door(4683).props.idOnBus).toBe(2), 3000);
+    expect(door(4682).props.idOnBus).toBe(9);
+  });
+
   test("a serial converter is polled only in Advanced mode", async () => {
     site.mode = 0;
     await drive({ type: "SERIAL", address: await site.openSerial(), port: 230_400 });
