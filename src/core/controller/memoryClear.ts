@@ -84,6 +84,7 @@ async function restartJournal(controller: Controller, bus: Bus): Promise<number>
   const written = await writeEventReadPointer(props.idOnBus, header, resume, line);
   if (!isOk(written)) log.fault(SUB_MODULE, `[CLEAR MEMORY] write event read pointer: ${written.status}`);
   journal.saveEventReadPointer(resume);
+  journal.toldPointer = isOk(written) ? resume : undefined;
   info.writeEventPointer = pointer;
   return resume;
 }
