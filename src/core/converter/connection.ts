@@ -65,6 +65,8 @@ export class Connection implements Line {
     if (this.isOver) return { status: "ERROR_WRITE_FAULT", message: "Connection set close by host." };
     this.sent++;
     const reply = await this.client.write(...request);
+    const [, , , isFrame] = request;
+    this.hasAnswered ||= isFrame !== undefined && !isUnanswered(reply);
     const address = typeof request[0] === "string" ? 0 : addressOf(request[0]);
     if (!address) return reply;
     if (!isUnanswered(reply)) this.silence.hear(address);
