@@ -261,17 +261,17 @@ export class ConvertorClass {
     return stored;
   }
 
-  /** Puts the whole bus into evacuation, or ends it. An evacuation that a controller has begun by itself is none of ours to end. */
-  setInternalMode(
-    mode: ConverteMode,
-    isEnd = mode === ConverteMode.NORMAL && this.internalMode === ConverteMode.FIRE,
-  ): BasicResponse {
+  /** Puts the whole bus into evacuation, or has it hear of the end. */
+  setInternalMode(mode: ConverteMode): BasicResponse {
     if (!Object.hasOwn(ConverteMode, mode))
       return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
+    const controllers = [...this.controllersManager.listMap.values()];
+    // A server that has restarted in a fire is in normal mode before its end.
+    const isEnd = mode === ConverteMode.NORMAL && controllers.some(({ fireOffPending }) => fireOffPending);
     if (mode !== this.internalMode || isEnd) {
       const fireOnPending = mode === ConverteMode.FIRE;
-      for (const controller of this.controllersManager.listMap.values()) {
-        Object.assign(controller, { fireOnPending, fireOffPending: isEnd, lastFireCmdStamp: 0 });
+      for (const controller of controllers) {
+        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0 });
         // One that has just missed a poll needs the command like all others.
         controller.endRepair();
       }

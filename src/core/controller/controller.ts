@@ -6,7 +6,7 @@ import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import type { HeardFire } from "./fireEvents.ts";
+import { type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -40,8 +40,8 @@ interface Beginnings {
   actions?: readonly StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
-  /** Whether it was in evacuation, and the last event of its journal that is stored. */
-  isEvacuating?: boolean;
+  /** What it has told last of a fire, and the last event of its journal that is stored. */
+  fireReason?: number;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
 }
@@ -75,10 +75,8 @@ export class Controller {
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
-  /** It has reported evacuation since the server's start. */
-  hasEvacuated = false;
-  /** The system has left fire mode, and the controller hasn't been told yet. */
-  fireOffPending = false;
+  /** Why it has gone into evacuation or left it, as it has told last: a `FireReason`. */
+  fireReason: number;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
   fireOnPending = true;
   lastFireCmdStamp = 0;
@@ -118,20 +116,19 @@ export class Controller {
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
-  private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, isEvacuating, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
+    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
-    this.fireState = isEvacuating ? 1 : 0;
-    this.modes.update({ fireMode: isEvacuating });
+    this.fireReason = fireReason;
+    this.modes.update({ fireMode: this.fireState === 1 });
     this.journal = new JournalState(this, lastEvent);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
@@ -148,12 +145,22 @@ export class Controller {
 
   /** 1 while the controller reports evacuation. */
   get fireState(): 0 | 1 {
-    return this.evacuation;
+    return isGoingIn(this.fireReason) ? 1 : 0;
   }
 
-  set fireState(state: 0 | 1) {
-    this.evacuation = state;
-    this.hasEvacuated ||= state === 1;
+  /** The system has put it into evacuation, and nobody has ended that. */
+  get isCommandedOpen(): boolean {
+    return this.services.models.Evacuation.isOn(this.props.device);
+  }
+
+  /** In a fire: it has neither acknowledged our command nor told of an evacuation. */
+  get isStillLocked(): boolean {
+    return this.fireOnPending && this.fireState === 0;
+  }
+
+  /** The system has ended the evacuation, and the controller hasn't acknowledged that yet. */
+  get fireOffPending(): boolean {
+    return this.services.models.Evacuation.isOver(this.props.device);
   }
 
   /** Ends its timers. Every object that leaves the list is stopped. */

@@ -1,5 +1,6 @@
 import { attempt, isOk } from "../../utils/response.ts";
 import { type Bus, LongRun, type ScanRecord } from "../controllerClass.ts";
+import { ControllerStates } from "../controllersTypes.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { Connection } from "./connection.ts";
 import { getConverterFullInfoPack } from "./information.ts";
@@ -34,8 +35,9 @@ export class BusScan {
   private read(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
     const { controllersManager, props, silence } = this.converter;
     // Those that are polled show their passports in a step of their own.
-    const members = [...controllersManager.listMap.values()].filter((one) => one.props.inSystem);
-    const polled = new Set(members.map((one) => one.props.idOnBus));
+    const members = [...controllersManager.listMap.values()].filter(({ props }) => props.inSystem);
+    const active = members.filter(({ props }) => props.state === ControllerStates.ACTIVE);
+    const polled = new Set(active.map(({ props }) => props.idOnBus));
     const isLeftOut = (address: number) => silence.has(address) || polled.has(address);
     return getConverterFullInfoPack(bus, props.serial, { isLeftOut, controllers: this.found });
   }

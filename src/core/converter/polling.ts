@@ -169,11 +169,18 @@ export class Polling {
     if (await this.scan.goOn((run) => this.lend(run, mayGoOn))) this.scan = undefined;
   }
 
-  /** Finds out whether one of the silent controllers is back. In a fire it is told at the same time. */
+  /** Finds out whether the silent controllers are back. */
   private async askSilent(): Promise<void> {
-    const { controllersManager, internalMode, silence } = this.converter;
-    const idOnBus = silence.next();
-    if (idOnBus === undefined) return;
+    const { silence } = this.converter;
+    for (let address = silence.next(); address !== undefined; address = silence.next()) {
+      if (!(await this.nextTurn())) return;
+      await this.ask(address);
+    }
+  }
+
+  /** In a fire it is told at the same time. */
+  private async ask(idOnBus: number): Promise<void> {
+    const { controllersManager, internalMode } = this.converter;
     const controller = [...controllersManager.listMap.values()].find(
       ({ props }) => props.idOnBus === idOnBus,
     );
