@@ -158,6 +158,20 @@ onBothEngines((database) => {
     );
   });
 
+  test("a search takes the text as it stands, but for the case of its letters", async () => {
+    const { table } = models.Department;
+    const signs = String.raw`a[b]c^*?.+(d){2}|\$%_'"-&:e`;
+    const names = ["Иванов ИВАН", signs, "Straße", "İzmir", "ǆ", "Zoe\u0308", "x".repeat(255), "😀"];
+    await table.delete();
+    await table.insertAll(names.map((name) => ({ name, accessTypeSource: "allow" })));
+    const letters = ["иванов иВ", "STRAß", "İZ", "Ǆ", "OE\u0308", "😀", "X".repeat(255), "x".repeat(60_000)];
+    for (const text of [...letters, signs.toUpperCase(), ...signs, "(?i)x", "***=x", "[a-z]"]) {
+      const found = await table.find({ where: table.contains(text, ["name"]), order: [["id", "ASC"]] });
+      const expected = names.filter((name) => name.toLowerCase().includes(text.toLowerCase()));
+      expect([text, found.map(({ name }) => name)]).toEqual([text, expected]);
+    }
+  });
+
   test("rows are sorted by a column of a referred row", async () => {
     const { table } = models.AccessGateWayEvent;
     await table.insert({ number: 0, direction: 0, type: 0 });

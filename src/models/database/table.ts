@@ -20,6 +20,7 @@ import {
   type RequestedOrder,
   reachedColumn,
 } from "./order.ts";
+import { searchPattern } from "./search.ts";
 
 /** Without a name it gets one after its table and columns. */
 export interface Index<Name extends string = string> {
@@ -84,6 +85,9 @@ type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
 export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
   return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
+
+/** The characters of a text that is looked for: no string column holds more, and the databases refuse long patterns. */
+const LONGEST_SEARCH = 255;
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
 const READ_BLOCK = 2000;
@@ -288,18 +292,21 @@ export class Table<C extends Columns> {
   }
 
   /**
-   * Rows with the text in any of the columns; unless some are named, these are all string columns. No row holds a NUL
-   * character.
+   * Rows with the text in any of the columns, whatever the case of its letters; unless some are named, these are all string
+   * columns. No row holds a NUL character.
    */
   contains(
     text: string,
     columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
   ): Where<C> {
-    if (text.includes("\0")) return { id: matchesNothing } as WhereOptions;
-    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
-    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    if (text.includes("\0") || text.length > LONGEST_SEARCH) return { id: matchesNothing } as WhereOptions;
+    const { comparator, pattern } = searchPattern(text, this.connection.isSqlite);
     const found = columns.map((column) =>
-      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+      Sequelize.where(
+        typeof column === "string" ? this.reached(column) : column,
+        comparator,
+        pattern as never,
+      ),
     );
     return { [Op.or]: found } as WhereOptions;
   }
