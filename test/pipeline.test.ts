@@ -13,11 +13,16 @@ vi.hoisted(() => Object.assign(process.env, { JSON_BODY_LIMIT_MB: "1" }));
 
 const door = "/converter/1/controller/2/door";
 const getMode = vi.fn(() => "NORMAL");
-const setMode = () => ok("The mode is set");
+const DeviceManager = {
+  getMode,
+  getFireState: () => ({ mode: getMode() }),
+  setMode: () => ok("The mode is set"),
+  storeEvacuations: async () => {},
+} as unknown as VantelDeviceMangager;
 let api: Awaited<ReturnType<typeof serveApi>>;
 
 beforeAll(async () => {
-  api = await serveApi({ DeviceManager: { getMode, setMode } as unknown as VantelDeviceMangager });
+  api = await serveApi({ DeviceManager });
   return api.close;
 });
 beforeEach(() => {

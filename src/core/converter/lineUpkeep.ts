@@ -19,7 +19,8 @@ export async function keepLineOpen(converter: ConvertorClass, client: VantelClie
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, connState) + failureText(client));
   reconnection.begin();
   // A converter that dials in opens the line itself.
-  if (line.type === "SERVER" || !(await open(converter, client))) setControllersOffline(converter);
+  if (line.type !== "SERVER" && (await open(converter, client))) return true;
+  setControllersOffline(converter);
   return false;
 }
 
@@ -59,7 +60,7 @@ async function open(converter: ConvertorClass, client: VantelClient): Promise<bo
     line.type === "PROXY"
       ? await client.start(Number(props.serial).toString(16), line.authKey)
       : await client.start();
-  if (status === "OK") return true;
+  if (status === "OK" && client.connState === "CONNECTED") return true;
   reconnection.fail(client.transportFailed);
   converter.status = client.transportFailed ? "DISCONNECTED" : client.connState;
   return false;
