@@ -81,6 +81,10 @@ describe.each(dialects)("%s", (dialect) => {
     for (const _ of ["logs in", "is logged in"]) {
       const login = await shared.get(addressOf(second));
       expect([login.status, login.headers.get("location")]).toEqual([302, "/employees.html"]);
+      // Browsers forget it after 400 days.
+      expect(login.headers.getSetCookie()).toContainEqual(
+        expect.stringMatching(/^userLogin=\w{200}; Max-Age=34560000;.* HttpOnly; SameSite=Lax$/),
+      );
     }
     expect(await shared.get("/user")).toMatchObject({ body: { data: { user: "anna", role: "hrManager" } } });
   });
@@ -157,22 +161,20 @@ describe.each(dialects)("%s", (dialect) => {
     expect(JSON.stringify(body)).not.toContain("SELECT");
   });
 
-  test("after 20 wrong passwords and links an address has to wait, whatever its headers say", async () => {
-    const fail = async (host: number) => {
-      const headers = { "x-forwarded-for": `10.0.0.${host}` };
-      return (await server.browser().send("POST", "/login", { login: "root", password: "x" }, headers))
-        .status;
+  test("behind a proxy 20 wrong passwords and links lock out the address that sent them, and no other", async () => {
+    const login = (password: string, address = `10.0.0.${password.length}, 10.0.0.9`) => {
+      const headers = { "x-forwarded-for": address };
+      return server.browser().send("POST", "/login", { login: "root", password }, headers);
     };
-    expect(await Promise.all(Array.from({ length: 18 }, (_, host) => fail(host)))).toEqual(
-      Array(18).fill(404),
-    );
-    expect((await server.browser().get("/login/guessed")).status).toBe(404);
+    const wrong = Array.from({ length: 19 }, (_, length) => login("x".repeat(length)));
+    expect((await Promise.all(wrong)).map(({ status }) => status)).toEqual(Array(19).fill(404));
     // A login that succeeds uses up no attempt.
-    await server.asRoot();
-    await server.asRoot();
-    expect(await fail(20)).toBe(404);
+    for (let time = 0; time < 2; time++) expect((await login("root password")).status).toBe(200);
+    const link = { "x-forwarded-for": "10.0.0.9" };
+    expect((await server.browser().send("GET", "/login/guessed", undefined, link)).status).toBe(404);
 
-    const { status, body, headers } = await server.browser().logIn("root", "root password");
+    expect((await login("root password", "10.0.0.8")).status).toBe(200);
+    const { status, body, headers } = await login("root password");
     expect(status).toBe(429);
     expect(body).toEqual({
       code: 429,

@@ -1,7 +1,7 @@
-import sqlite3 from "sqlite3";
 import { describe, expect, test, vi } from "vitest";
 import { startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
+import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { DatabaseLine } from "./support/databaseLine.ts";
 import { storeDevices } from "./support/devices.ts";
@@ -51,40 +51,78 @@ async function busySqlite(): Promise<Outage> {
   };
 }
 
-test("a server that restarts in a fire ends the evacuation that it has begun", async ({ onTestFinished }) => {
-  const site = await startSite();
-  const { engine, drop } = await emptyDatabase("sqlite");
-  const ids = await storeDevices(engine, site);
-  const server = await TestServer.start({ engine });
-  onTestFinished(async () => {
-    await server.remove();
-    await site.stop();
-    await drop();
-  });
-  const evacuated = (state: boolean) =>
-    within(10_000, () => {
-      for (const address of [2, 3, 5]) expect(site.controller(address).status.evacuation).toBe(state);
+describe.concurrent("a server that is killed", () => {
+  /** Three of the four doors stay in evacuation until they are told of its end. */
+  async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
+    const site = await startSite();
+    const { engine, drop } = await emptyDatabase("sqlite");
+    const ids = await storeDevices(engine, site);
+    const server = await TestServer.start({ engine });
+    onTestFinished(async () => {
+      await server.remove();
+      await site.stop();
+      await drop();
     });
-  const start = async () => {
-    const root = await server.asRoot();
-    await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill("ONLINE")));
-    return root;
-  };
-  const first = await start();
-  await first.send("POST", "/mode", { mode: "FIRE" });
-  await evacuated(true);
-  await within(10_000, async () => {
-    const { body } = await first.get(`/controller/${ids.get(5)}/events?draw=1&start=0&length=10`);
-    expect(body).toMatchObject({ data: { recordsTotal: 1 } });
+    const evacuated = (...addresses: number[]) =>
+      within(20_000, () => {
+        const open = site.controllers.filter(({ status }) => status.evacuation);
+        expect(open.map(({ address }) => address)).toEqual(addresses);
+      });
+    const logIn = async () => {
+      const root = await server.asRoot();
+      await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill("ONLINE")));
+      return root;
+    };
+    const restart = async () => {
+      await server.stop("SIGKILL");
+      await server.start();
+    };
+    return { site, ids, evacuated, logIn, restart };
+  }
+
+  const left = (stillEvacuated: number) => ({ body: { data: { mode: "NORMAL", stillEvacuated } } });
+
+  test("in a fire tells how many doors it has left open, and can lock them", async ({ onTestFinished }) => {
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const first = await logIn();
+    site.controller(2).fire(true);
+    await evacuated(2, 3, 5);
+    // A fire that isn't in the journal yet would raise another alarm.
+    await within(10_000, async () => {
+      const { body } = await first.get(`/controller/${ids.get(2)}/events?draw=1&start=0&length=10`);
+      expect(body).toMatchObject({ data: { recordsTotal: 1 } });
+    });
+
+    await restart();
+    const second = await logIn();
+    // The one with the closed fire input stays open in any case.
+    await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(2)));
+    await evacuated(2, 3, 5);
+    expect(await second.send("POST", "/mode", { mode: "NORMAL", from: "FIRE" })).toMatchObject({
+      status: 423,
+    });
+    const end = { mode: "NORMAL", from: "NORMAL" };
+    expect(await second.send("POST", "/mode", end)).toMatchObject({ status: 200 });
+    await evacuated(2);
+    await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(0)));
+    site.controller(2).fire(false);
+    await evacuated();
   });
 
-  await server.stop();
-  await server.start();
-  const second = await start();
-  expect((await second.get("/mode")).body).toMatchObject({ data: { mode: "NORMAL" } });
-  await evacuated(true);
-  expect(await second.send("POST", "/mode", { mode: "NORMAL" })).toMatchObject({ status: 200 });
-  await evacuated(false);
+  test("right after the end of a fire still brings that to every door", async ({ onTestFinished }) => {
+    const { site, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const first = await logIn();
+    await first.send("POST", "/mode", { mode: "FIRE" });
+    await evacuated(2, 3, 5);
+    await site.offline();
+    expect(await first.send("POST", "/mode", { mode: "NORMAL" })).toMatchObject({ status: 200 });
+
+    await restart();
+    await site.online();
+    await evacuated();
+    const second = await logIn();
+    await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(0)));
+  });
 });
 
 describe.concurrent("a fire reaches every door", () => {

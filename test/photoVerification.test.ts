@@ -45,8 +45,8 @@ beforeAll(async () => {
   };
 });
 
-async function connect(browser: Browser, port: number, origin = server.url): Promise<WebSocket> {
-  const headers = { cookie: browser.cookie };
+async function connect(browser: Browser, port: number, origin = server.url, more = {}): Promise<WebSocket> {
+  const headers = { cookie: browser.cookie, ...more };
   const socket = new WebSocket(`ws://127.0.0.1:${port}/fotoverification`, { origin, headers });
   await once(socket, "open");
   return socket;
@@ -62,7 +62,10 @@ test("a screen sees who badges, until its user logs out", async () => {
   const clerk = server.browser();
   await clerk.logIn("clerk", "clerk");
   await expect(connect(clerk, port)).rejects.toThrow("403");
-  await expect(connect(root, port, "http://elsewhere.example")).rejects.toThrow("403");
+  const otherPort = "http://127.0.0.1:1";
+  for (const origin of ["http://elsewhere.example", otherPort])
+    await expect(connect(root, port, origin)).rejects.toThrow("403");
+  (await connect(root, port, otherPort, { "x-forwarded-for": "10.0.0.9" })).close();
 
   const screen = await connect(root, port);
   screen.send(JSON.stringify({ cmd: "start" }));

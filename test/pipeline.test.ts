@@ -13,11 +13,16 @@ vi.hoisted(() => Object.assign(process.env, { JSON_BODY_LIMIT_MB: "1" }));
 
 const door = "/converter/1/controller/2/door";
 const getMode = vi.fn(() => "NORMAL");
-const setMode = () => ok("The mode is set");
+const DeviceManager = {
+  getMode,
+  getFireState: () => ({ mode: getMode() }),
+  setMode: () => ok("The mode is set"),
+  storeEvacuations: async () => {},
+} as unknown as VantelDeviceMangager;
 let api: Awaited<ReturnType<typeof serveApi>>;
 
 beforeAll(async () => {
-  api = await serveApi({ DeviceManager: { getMode, setMode } as unknown as VantelDeviceMangager });
+  api = await serveApi({ DeviceManager });
   return api.close;
 });
 beforeEach(() => {
@@ -120,12 +125,14 @@ test.each([
   [403, { origin: "null" }],
   [403, { "sec-fetch-site": "same-site", origin: "itself" }],
   [403, { "sec-fetch-site": "cross-site" }],
-])("answers %i to a change by a logged-in browser with the headers %j", async (status, given) => {
+])("answers %i with the headers %j, whatever is asked, unless it is a login link", async (status, given) => {
   const headers: Record<string, string> = { ...given };
   if (headers.origin === "itself") headers.origin = api.origin;
   expect(await api.root.send("POST", "/mode", { mode: "FIRE" }, headers)).toMatchObject({ status });
-  expect(await api.root.send("GET", "/mode", undefined, headers)).toMatchObject({ status: 200 });
-  expect(await api.browser().send("POST", "/login", {}, headers)).toMatchObject({ status: 404 });
+  expect(await api.root.send("GET", "/mode", undefined, headers)).toMatchObject({ status });
+  const login = { login: "root", password: "root password" };
+  expect(await api.browser().send("POST", "/login", login, headers)).toMatchObject({ status });
+  expect(await api.browser().send("GET", "/login/link", undefined, headers)).toMatchObject({ status: 404 });
 });
 
 test("without the database a login fails, and uses up no attempt", async () => {

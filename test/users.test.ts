@@ -154,9 +154,11 @@ describe("an account", () => {
     expect(await change("secret")).toMatchObject({ status: 200 });
     expect(await server.browser().logIn("fred", "better")).toMatchObject({ status: 200 });
     expect(await fred.logIn("fred", "better")).toMatchObject(refusal(500, "LOGIN_ALREADY_DONE"));
+    expect(await fred.get("/user")).toMatchObject({ status: 200 });
     expect(await root.send("PUT", `/user/${id}`, { password: "given" })).toMatchObject({
       body: { messageCode: "PASSWORD_CHANGE_OK" },
     });
+    expect(await fred.get("/user")).toMatchObject({ status: 401 });
     expect(await server.browser().logIn("fred", "given")).toMatchObject({ status: 200 });
   });
 

@@ -4,6 +4,7 @@ import { isFireMode, isLockedRoute, lockedByFire } from "../core/fireModeLock.ts
 import { __ResponseAction } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
+import { forwardedFor } from "../utils/clientAddress.ts";
 import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
 import { senderOf } from "./logins.ts";
 
@@ -18,10 +19,7 @@ export const isAutheenticated: RequestHandler = ({ path, method, user, core }, _
   next(new HttpRestResponse(403, message, "FORBIDDEN", access));
 };
 
-/**
- * The status with which a socket is refused, unless it comes from the server's own pages and its sender may read the
- * path. It has a port of its own, so that only the host is the same.
- */
+/** The status with which a socket is refused, unless it comes from the server's own pages and its sender may read the path. */
 export async function socketRefusal(
   { SystemUser }: Core,
   path: string,
@@ -29,21 +27,30 @@ export async function socketRefusal(
 ): Promise<401 | 403 | undefined> {
   const user = await senderOf(handshake);
   if (!user) return 401;
-  const { origin = "", host } = handshake.headers;
-  const isOwnPage = hostOf(origin) !== undefined && hostOf(origin) === hostOf(`http://${host}`);
   const access = SystemUser?.routeList.checkAccess(user.role, "GET", path);
-  return isOwnPage && access?.status === "OK" ? undefined : 403;
+  return isForOwnPage(handshake) && access?.status === "OK" ? undefined : 403;
 }
 
-function hostOf(origin: string): string | undefined {
-  return URL.canParse(origin) ? new URL(origin).hostname : undefined;
+/** The socket has a port of its own, so that only the host is the same. A proxy has its own port for the pages, too. */
+function isForOwnPage(handshake: IncomingMessage): boolean {
+  const { origin = "", host } = handshake.headers;
+  const [page, socket] = [origin, `http://${host}`].map((url) =>
+    URL.canParse(url) ? new URL(url) : undefined,
+  );
+  if (!page || page.hostname !== socket?.hostname) return false;
+  const port = page.port || (page.protocol === "https:" ? "443" : "80");
+  return port === process.env.PORT || forwardedFor(handshake) !== undefined;
 }
 
-const readingMethods = new Set(["GET", "HEAD", "OPTIONS"]);
+/** A link to it may stand anywhere, and does nothing but log in whoever holds its cookie. */
+const loginLink = /^\/login\/[^/]+$/;
 
-/** The browser sends the session along with requests from pages on other ports of this host, too. */
-export const refuseOtherPages: RequestHandler = ({ method, user, headers }, _response, next) => {
-  if (!user || readingMethods.has(method) || isFromOwnPage(headers)) return next();
+/**
+ * The browser sends the session along with requests from pages of other sites, also those on other ports of this host. A
+ * foreign form could even log it in as somebody else. The system's own pages were served before.
+ */
+export const refuseOtherPages: RequestHandler = ({ method, path, headers }, _response, next) => {
+  if ((method === "GET" && loginLink.test(path)) || isFromOwnPage(headers)) return next();
   next(new HttpRestResponse(403, "The request comes from a page of another site", "FORBIDDEN", {}));
 };
 

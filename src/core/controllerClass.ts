@@ -22,7 +22,7 @@ export {
   planFullEventRing,
 } from "./controller/eventRing.ts";
 export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
-export { handleFireEvent } from "./controller/fireEvents.ts";
+export { FireReason, handleFireEvent } from "./controller/fireEvents.ts";
 export { checkControllerFirmwareSupported, checkControllerRomForDevice } from "./controller/firmwareCheck.ts";
 export { firmwareUpdateControllerK480Vantel, LONGEST_FIRMWARE_DATA } from "./controller/firmwareLoader.ts";
 export { isFullWriteDue, syncIdentifiersThread } from "./controller/fullWrite.ts";

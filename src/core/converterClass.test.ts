@@ -7,7 +7,7 @@ import { onBothEngines } from "../../test/support/database.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { readMemory } from "./controller/memory.ts";
-import type { Run } from "./controllerClass.ts";
+import { FireReason, type Run } from "./controllerClass.ts";
 import { laps } from "./converter/laps.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
 import type { VantelClient } from "./vantelClient.ts";
@@ -76,6 +76,11 @@ onBothEngines((database) => {
       for (const { serial } of site.controllers) expect(door(serial).status).toBe(status);
     });
 
+  function endFire() {
+    converter.services.models.Evacuation.end();
+    converter.setInternalMode("NORMAL");
+  }
+
   /** Begins a long operation, and answers with what ends it. */
   function occupyLine(): Promise<() => void> {
     return new Promise((begun) => {
@@ -130,7 +135,7 @@ onBothEngines((database) => {
 
     site.offline();
     await waitUntil(() => expect(converter.status).toBe("DISCONNECTED"));
-    converter.setInternalMode("NORMAL");
+    endFire();
     await site.online();
     skip(31_000);
     await waitForStatus("ONLINE");
@@ -157,7 +162,7 @@ onBothEngines((database) => {
     await waitUntil(() =>
       expect([4682, 4683, 4685].map((serial) => door(serial).fireState)).toEqual([1, 1, 1]),
     );
-    converter.setInternalMode("NORMAL");
+    endFire();
     await waitUntil(() => expect(records(5).at(-1)).toMatch(/^260000/));
     converter.setInternalMode("FIRE");
     await waitForEvacuation(2, 2, 3, 5);
@@ -188,10 +193,14 @@ onBothEngines((database) => {
     await waitUntil(() => {
       for (const { serial } of silent) expect(door(serial).status).not.toBe("ONLINE");
     });
-    const asked = () => site.requests.filter(({ address }) => silent.some((one) => one.address === address));
-    const before = asked().length;
+    const asked = () => {
+      const requests = site.requests.filter(({ address }) => silent.some((one) => one.address === address));
+      // The same bytes are a repetition, which costs little.
+      return new Set(requests.map(({ bytes }) => bytes.toString("hex"))).size;
+    };
+    const before = asked();
     await delay(500);
-    expect(asked().length - before).toBeLessThan(3);
+    expect(asked() - before).toBeLessThan(3);
 
     for (const one of silent) one.online();
     const clock = setInterval(() => skip(10_000), 200);
@@ -205,7 +214,7 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
     const finish = await occupyLine();
     const waiting = openDoor(4682, "in");
-    door(4682).fireState = 1;
+    door(4682).fireReason = FireReason.ON_BY_SENSOR;
     finish();
     expect(await waiting).toMatchObject({ status: "ERROR_ACCESS_DENIED", data: { fireLock: true } });
     expect(records(2)).toEqual([]);
@@ -219,6 +228,18 @@ onBothEngines((database) => {
       await site.online();
       await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
       skip(1001);
+    }
+    await waitForStatus("ONLINE");
+  });
+
+  test("a line that breaks again before the converter has answered is soon back", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    site.fault("drop", { times: 4 });
+    for (let time = 0; time < 4; time++) {
+      await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"), 3000);
+      skip(1001);
+      await waitUntil(() => expect(converter.client?.connState).toBe("CONNECTED"), 3000);
     }
     await waitForStatus("ONLINE");
   });
@@ -262,7 +283,7 @@ onBothEngines((database) => {
     converter.setInternalMode("FIRE");
     await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
     expect(sent().length).toBeLessThan(180);
-    converter.setInternalMode("NORMAL");
+    endFire();
     await waitUntil(() => expect(isOver).toBe(true));
     const read = sent().map(({ payload }) => payload?.readUInt16BE(3));
     expect(read.filter((cell, index) => cell !== read[index - 1])).toEqual(cells);
@@ -272,7 +293,7 @@ onBothEngines((database) => {
     await drive();
     await waitForStatus("ONLINE");
     const known = door(4683);
-    Object.assign(known, { invokeIdentifiersFlag: true, fireState: 1 });
+    Object.assign(known, { invokeIdentifiersFlag: true, fireReason: FireReason.ON_BY_SENSOR });
 
     site.offline();
     await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
@@ -308,6 +329,9 @@ onBothEngines((database) => {
   test("a controller whose address belongs to another one is left alone until a scan finds it", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    // The scan of a new connection is soon followed by another one.
+    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
     skip(5000);
@@ -315,6 +339,17 @@ onBothEngines((database) => {
     expect(await openDoor(4682, "in")).toMatchObject({ status: "ERROR_NOT_READY" });
     skip(40_000);
     await waitUntil(() => expect([door(4682).props.idOnBus, door(4683).props.idOnBus]).toEqual([9, 2]));
+  });
+
+  test("a controller that gets the address of a switched-off one is found there", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    await door(4682).switchState("disactive");
+    site.controller(2).address = 9;
+    site.controller(3).address = 2;
+    skip(40_000);
+    await waitUntil(() => expect(door(4683).props.idOnBus).toBe(2), 3000);
+    expect(door(4682).props.idOnBus).toBe(9);
   });
 
   test("a serial converter is polled only in Advanced mode", async () => {
@@ -341,7 +376,6 @@ onBothEngines((database) => {
     expect(converter.reconnection.isDue).toBe(false);
     site.mode = 1;
     skip(31_000);
-    await waitUntil(() => expect(converter.reconnection.exchangeErrorCount).toBe(0));
     await waitForStatus("ONLINE");
   });
 

@@ -217,7 +217,6 @@ export class ConvertorClass {
   async restartLineAfterExchangeError(): Promise<void> {
     // A converter that dialled in has to close the line itself.
     if (!this.client || this.line.type === "SERVER") return;
-    this.reconnection.failExchange();
     await this.client.close();
   }
 
@@ -261,17 +260,17 @@ export class ConvertorClass {
     return stored;
   }
 
-  /** Puts the whole bus into evacuation, or ends it. An evacuation that a controller has begun by itself is none of ours to end. */
-  setInternalMode(
-    mode: ConverteMode,
-    isEnd = mode === ConverteMode.NORMAL && this.internalMode === ConverteMode.FIRE,
-  ): BasicResponse {
+  /** Puts the whole bus into evacuation, or has it hear of the end. */
+  setInternalMode(mode: ConverteMode): BasicResponse {
     if (!Object.hasOwn(ConverteMode, mode))
       return failure("ERROR_INVALID_PARAMETER", "Wrong modfe value", mode);
+    const controllers = [...this.controllersManager.listMap.values()];
+    // A server that has restarted in a fire is in normal mode before its end.
+    const isEnd = mode === ConverteMode.NORMAL && controllers.some(({ fireOffPending }) => fireOffPending);
     if (mode !== this.internalMode || isEnd) {
       const fireOnPending = mode === ConverteMode.FIRE;
-      for (const controller of this.controllersManager.listMap.values()) {
-        Object.assign(controller, { fireOnPending, fireOffPending: isEnd, lastFireCmdStamp: 0 });
+      for (const controller of controllers) {
+        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0 });
         // One that has just missed a poll needs the command like all others.
         controller.endRepair();
       }
@@ -328,7 +327,7 @@ export class ConvertorClass {
       this.polling?.end();
       const connection = new Connection(client, this.silence, () => {
         this.queue.refuseAwaited();
-        if (connection.hasAnswered) this.reconnection.lose();
+        this.reconnection.lose(connection.hasAnswered);
         // What is asked of them is put off from now on.
         if (!this.disposed) setControllersOffline(this);
       });

@@ -1,9 +1,11 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { ConverterRow, NewConverter } from "../models/converter.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { inRounds } from "../utils/rounds.ts";
 import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
-import type { ControllerServices } from "./controllerClass.ts";
+import { type ControllerServices, FireReason } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
@@ -24,6 +26,12 @@ export type { ConverterEntry } from "./deviceManager/pool.ts";
 /** How often devices are looked for; 0 leaves that out. */
 const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 
+/** In milliseconds: how soon the doors that have heard of the end of a fire are ticked off. */
+const STORING_INTERVAL = 1000;
+
+/** In milliseconds, for whoever has changed the mode. */
+const LONGEST_STORING = 2000;
+
 /** Owns the converters of the running system, and holds the mode of the whole site. */
 export class VantelDeviceMangager {
   readonly converter = new ConverterPool();
@@ -43,6 +51,7 @@ export class VantelDeviceMangager {
   private readonly proxySearch: ProxySearch;
   private readonly turns = new Turns();
   private timers: NodeJS.Timeout[] = [];
+  private stopStoring = () => {};
 
   constructor(
     private readonly services: ControllerServices,
@@ -61,6 +70,13 @@ export class VantelDeviceMangager {
   }
 
   async init(): Promise<BasicResponse> {
+    const { Evacuation } = this.services.models;
+    await Evacuation.load();
+    this.stopStoring = inRounds(
+      STORING_INTERVAL,
+      () => Evacuation.store(),
+      (caught) => log.reportFault("EVACUATIONS", caught),
+    );
     this.excluded.loadExcludedAdapters();
     const loaded = await this.loadConvertersDB();
     log.console("INIT", "CONVERTERS_LOAD_DB_INFO", `  STATUS: [${loaded.status}]`);
@@ -74,6 +90,7 @@ export class VantelDeviceMangager {
   }
 
   async stop(): Promise<void> {
+    this.stopStoring();
     for (const timer of this.timers) clearInterval(timer);
     await Promise.all([this.search.stop(), this.dialIns.stop(), this.proxySearch.stop()]);
     await this.empty();
@@ -174,23 +191,52 @@ export class VantelDeviceMangager {
     return this.mode;
   }
 
-  /** Puts the whole site into fire mode or ends it, before it returns. After a restart the mode is normal again. */
+  /** What an open page shows of a fire: also the doors that are left in one in which the server has restarted. */
+  getFireState() {
+    const { converter, mode } = this;
+    const isFire = mode === ConverteMode.FIRE;
+    return {
+      mode,
+      stillLocked: isFire ? converter.stillLocked : 0,
+      stillEvacuated: isFire ? 0 : converter.stillEvacuated,
+    };
+  }
+
+  /**
+   * Puts the whole site into fire mode or ends it, before it returns. After a restart the mode is normal again, and the
+   * doors can still be in the evacuation that the server had begun.
+   */
   setMode(mode: unknown): BasicResponse {
     const known = Object.values(ConverteMode).find((one) => one === mode);
     if (!known) return failure("ERROR_INVALID_PARAMETER", "Wrong mode value", mode);
-    // A server that has restarted in a fire is in normal mode, and its doors are still in the evacuation that it began.
-    const isEnd =
-      known === ConverteMode.NORMAL && (this.mode === ConverteMode.FIRE || this.converter.hasEvacuated);
     this.mode = known;
+    const { Evacuation } = this.services.models;
+    const doors = [...this.converter.controllers()];
+    if (known === ConverteMode.FIRE) Evacuation.begin(doors.map(({ props }) => props.device));
+    else {
+      // The database can have been away while they were commanded, and the server have restarted since.
+      const others = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
+      Evacuation.end(others.map(({ props }) => props.device));
+    }
     const converters = [...this.converter.workList.values()];
-    const results = converters.map((one) => one.setInternalMode(known, isEnd));
+    const results = converters.map((one) => one.setInternalMode(known));
     return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
+  }
+
+  /**
+   * Ends once a restart can't make us forget what the doors have been told, or have yet to be told. They know already: a
+   * database that is away holds up nobody for long, and gets it later.
+   */
+  async storeEvacuations(): Promise<void> {
+    const stored = this.services.models.Evacuation.store().catch(() => {});
+    await Promise.race([stored, delay(LONGEST_STORING, undefined, { ref: false })]);
   }
 
   /** A controller has begun an evacuation by itself: its fire input, or the heat. */
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
     if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
+    void this.storeEvacuations();
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
     log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
   }

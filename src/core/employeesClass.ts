@@ -145,12 +145,18 @@ export class EmployeesClass {
   async deleteEmployee(id: number): Promise<Outcome> {
     const removed = await models.connection.save(async () => {
       unwrap(await models.Employee.delete(id));
-      return models.Identifier.deleteWorker(id);
+      const cards = await models.Identifier.table.ids({ where: { employeeId: id } });
+      unwrap(await models.Identifier.deleteWorker(id));
+      return ok("Employee is removed", cards);
     });
     if (!isOk(removed)) return { key: "EMPLOYEE_DELETE_ERROR", details: about(id, removed) };
     const released = "IDENTIFIERS_REMOVE_TO_WORKER_OK";
     system.journal("DELETE_EMPLOYEE", released, about(id));
     __ResponseAction.employeeLog(released, { employeeId: id }, system.user, id);
+    for (const card of removed.data) {
+      const note = { id: card, employeeId: id };
+      __ResponseAction.identifierLog("IDENTIFIER_DELETE_EMPLOYEE_OK", note, card, system.user, id);
+    }
     return { key: "EMPLOYEE_DELETE_OK", details: about(id) };
   }
 

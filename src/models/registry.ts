@@ -12,6 +12,7 @@ import { Employee } from "./employee.ts";
 import { EmployeesLockMode } from "./employeesLockMode.ts";
 import { EmployeeLog } from "./employeesLog.ts";
 import { Entity } from "./entity.ts";
+import { Evacuation } from "./evacuation.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
@@ -46,6 +47,7 @@ export const modelClasses = {
   EmployeesLockMode,
   EmployeeLog,
   Entity,
+  Evacuation,
   Identifier,
   IdentifierType,
   IdentifierLog,

@@ -69,6 +69,19 @@ onBothEngines((database) => {
     expect(await User.add({ login: "anna", password: "x" })).toMatchObject({ status: "ERROR_ALREADY_EXIST" });
   });
 
+  test("takes as long to refuse a login that isn't there", async () => {
+    await add("anna");
+    const time = async (login: string) => {
+      const start = performance.now();
+      await User.authenticate(login, "wrong");
+      return performance.now() - start;
+    };
+    const best = { anna: Number.POSITIVE_INFINITY, nobody: Number.POSITIVE_INFINITY };
+    for (let round = 0; round < 10; round++)
+      for (const login of ["anna", "nobody"] as const) best[login] = Math.min(best[login], await time(login));
+    expect(best.nobody).toBeGreaterThan(best.anna / 2);
+  });
+
   test("never stores or hands out a password as it was typed", async () => {
     const { id } = await add("anna");
     expect(JSON.stringify(await User.pullProps(id))).not.toContain("$2a$");

@@ -1,8 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { Op, UniqueConstraintError } from "sequelize";
 import { UserRole } from "../core/userRole.ts";
 import { Log } from "../utils/logger.ts";
 import { hashPassword, passwordMatches } from "../utils/password.ts";
-import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -44,7 +45,10 @@ export type UserInfo = Partial<
   Pick<UserRow, "fullName" | "shortName" | "email" | "imgDist" | "role" | "lang">
 >;
 
-type Done = (error: unknown, user?: UserRecord | false) => void;
+type Done<T = UserRecord> = (error: unknown, user?: T | false) => void;
+
+/** What a session keeps of its user. */
+type SessionUser = Pick<UserRecord, "id" | "login"> & { endings?: number };
 
 /** The built-in administrator. */
 export const builtIn = { id: 1, login: "root" };
@@ -54,6 +58,8 @@ const sortable = { id: "id", login: "login", email: "email", role: "role", lang:
 const searched = ["login", "fullName", "shortName", "imgDist", "email", "role", "lang"] as const;
 
 const LOGIN_TAKEN = "Erorr user alredy exist";
+
+const nobodysPassword = hashPassword(randomUUID());
 
 const log = new Log("USER", process.env.MODELS_LOG_LEVEL);
 
@@ -67,6 +73,8 @@ export class User extends ExchangeableModel<Columns> {
   /** Those who are logged in, by id. Every request asks for its sender, also while the database is away. */
   private readonly senders = new Map<number, UserRecord>();
   private changes = 0;
+  /** How often all sessions of an account were ended. Sessions that began before the last time are over. */
+  private readonly endings = new Map<number, number>();
 
   override async default(): Promise<BasicResponse<UserRecord | undefined>> {
     log.info("Init User in base");
@@ -96,9 +104,10 @@ export class User extends ExchangeableModel<Columns> {
       if (typeof login !== "string" || typeof password !== "string")
         return failure("ERROR_INVALID_ACCESS", "Auth decline");
       const user = await this.findByLogin(login);
+      // It takes as long for a login that isn't there: nobody is to learn which ones are.
+      const isRight = await passwordMatches(password, user?.password ?? (await nobodysPassword));
       if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
-      if (user.state !== UserState.ACTIVE || !(await passwordMatches(password, user.password)))
-        return failure("ERROR_INVALID_ACCESS", "Auth decline");
+      if (user.state !== UserState.ACTIVE || !isRight) return failure("ERROR_INVALID_ACCESS", "Auth decline");
       return ok("Auth successful", withoutPassword(user));
     }, unexpected("Catch error User.authenticate"));
   }
@@ -115,15 +124,15 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** What the session keeps. The first request may come when the database has gone, so its sender is read now. */
-  async serializeUser(user: UserRecord, done: Done): Promise<void> {
-    await this.sender(user.id).then(() => done(null, withoutPassword(user)), done);
+  async serializeUser({ id, login }: UserRecord, done: Done<SessionUser>): Promise<void> {
+    await this.sender(id).then(() => done(null, { id, login, endings: this.endings.get(id) }), done);
   }
 
   /** After a database load the same id can be somebody else, who must not inherit the session. */
-  async deserializeUser(stored: Pick<UserRecord, "id" | "login">, done: Done): Promise<void> {
-    await this.sender(stored.id).then((user) => {
-      const isSame = user?.state === UserState.ACTIVE && user.login === stored.login;
-      done(null, isSame && user);
+  async deserializeUser({ id, login, endings }: SessionUser, done: Done): Promise<void> {
+    await this.sender(id).then((user) => {
+      const isSame = user?.state === UserState.ACTIVE && user.login === login;
+      done(null, isSame && endings === this.endings.get(id) && user);
     }, done);
   }
 
@@ -149,8 +158,11 @@ export class User extends ExchangeableModel<Columns> {
     });
   }
 
-  changePasswordNotCheckOld(password: string, id: unknown): Promise<BasicResponse<UserRecord>> {
-    return this.replacePassword(id, async () => password);
+  /** Whoever was logged in has to log in anew: there is no other means against a stolen password. */
+  async changePasswordNotCheckOld(password: string, id: unknown): Promise<BasicResponse<UserRecord>> {
+    const changed = await this.replacePassword(id, async () => password);
+    if (isOk(changed)) this.endings.set(changed.data.id, (this.endings.get(changed.data.id) ?? 0) + 1);
+    return changed;
   }
 
   /** Columns that the record lacks stay as they are. */

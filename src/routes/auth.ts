@@ -2,8 +2,8 @@ import type { Request, Response } from "express";
 import passport from "passport";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
+import { keepLinkKey, linkKeyOf } from "./frame/linkCookie.ts";
 import { loginLimiter } from "./frame/loginLimiter.ts";
-import { cookieOf } from "./frame/read.ts";
 import { type Answer, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -31,11 +31,15 @@ router.get(
     { journal: "always", console: "always", user: "core" },
     async (request, { response }) => {
       const urlLink = request.params.link as string;
-      const link = await models.UsersAuthLinks.findPresented({ urlLink }, cookieOf(request, "userLogin"));
+      const key = linkKeyOf(request);
+      const link = await models.UsersAuthLinks.findPresented({ urlLink }, key);
       if (link.status === "ERROR_NOT_FOUND")
         return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
       if (!isOk(link)) throw link;
-      const openPage = () => ({ reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) });
+      const openPage = () => {
+        keepLinkKey(request, response, String(key));
+        return { reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) };
+      };
       // It is the start page of wall screens, which each new window opens.
       if (request.user?.id === link.data.userId)
         return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };

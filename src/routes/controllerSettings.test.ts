@@ -3,7 +3,7 @@ import { serveApi } from "../../test/support/api.ts";
 import { idleConverter } from "../../test/support/devices.ts";
 import { insertSite } from "../../test/support/site.ts";
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
-import type { Controller } from "../core/controllerClass.ts";
+import { type Controller, FireReason } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
@@ -106,7 +106,7 @@ test("only controllers that know block modes have mode zones and modes", async (
 });
 
 test("a controller in evacuation can be read, but not changed", async () => {
-  controller.fireState = 1;
+  controller.fireReason = FireReason.ON_BY_SENSOR;
   const { name } = controller.props;
   for (const [path, body] of [
     ["params", { name: "Yard", lockTimeParams: times }],
@@ -118,7 +118,7 @@ test("a controller in evacuation can be read, but not changed", async () => {
   }
   expect(await api.send("GET", "/controller/1/params")).toMatchObject({ status: 200, data: { name } });
   expect(await api.send("GET", "/controller/1/modeZones")).toMatchObject({ status: 200 });
-  controller.fireState = 0;
+  controller.fireReason = FireReason.OFF_BY_COMMAND;
 });
 
 test("a controller that is switched off shows it at once", async () => {

@@ -1,3 +1,4 @@
+import { lockedByFire } from "../core/fireModeLock.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -9,15 +10,19 @@ router.get(
   "/mode",
   route("MODE", "MODE_GET", "exceptions", (request) => ({
     key: "MODE_GET_OK",
-    data: { mode: deviceManager(request).getMode() },
+    data: deviceManager(request).getFireState(),
   })),
 );
 
 router.post(
   "/mode",
-  route("MODE", "MODE_SET", "failures", (request) => {
-    const { mode } = request.body;
-    const set = deviceManager(request).setMode(mode);
+  route("MODE", "MODE_SET", "failures", async (request) => {
+    const { mode, from } = request.body;
+    const manager = deviceManager(request);
+    // Whoever locks the doors that an old fire has left open must not lock them in a new one.
+    if (from !== undefined && from !== manager.getMode()) return lockedByFire("POST", "/mode");
+    const set = manager.setMode(mode);
+    await manager.storeEvacuations();
     const answer = answerTo(
       set,
       {

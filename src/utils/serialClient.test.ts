@@ -126,6 +126,14 @@ describe("with an adapter", () => {
     expect(client.connState).toBe("DISCONNECTED");
     expect(await client.connect()).toMatchObject({ status: "OK" });
   });
+
+  it("stays closed when that is asked for while an opening waits for an earlier close", async () => {
+    void client.close();
+    const opened = client.connect();
+    await client.close();
+    expect(await opened).toMatchObject({ status: "ERROR", message: "Connection closed while opening" });
+    expect(client.connState).toBe("DISCONNECTED");
+  });
 });
 
 describe("without an adapter", () => {

@@ -32,8 +32,8 @@ export class SerialClient extends VantelClient {
   private port: SerialPort | undefined;
   private opening: Promise<Error | null> | undefined;
   private closing: Promise<Error | null> | undefined;
-  /** Somebody asked for a close since the last `connect`: a port that opens now is closed at once. */
-  private isUnwanted = false;
+  /** How often somebody has asked for a close. That ends every opening that began before. */
+  private closes = 0;
   /** Until then each piece of a reply prolongs the wait for the next. A noisy line would never fall silent. */
   private patienceEnd = 0;
   private lastErrorLog = { text: "", time: 0 };
@@ -48,7 +48,9 @@ export class SerialClient extends VantelClient {
   };
 
   async connect(timeout = DEF_CONNECTION_TIME_OUT): Promise<BasicResponse> {
+    const { closes } = this;
     await this.closing;
+    if (this.closes !== closes) return closedWhileOpening();
     const { connState } = this;
     const { address, speed } = this.props;
     if (connState === "CONNECTED")
@@ -67,7 +69,6 @@ export class SerialClient extends VantelClient {
       return new BasicResponseFromError(error);
     }
     this.connState = "CONNECTING";
-    this.isUnwanted = false;
     const outcome = this.open(this.port);
     if (await settlesWithin(outcome, timeout)) return outcome;
     logger.error("[Connect] Time out connection. Close connection.");
@@ -76,7 +77,7 @@ export class SerialClient extends VantelClient {
   }
 
   async close(): Promise<LineResult> {
-    this.isUnwanted = true;
+    this.closes++;
     if (this.opening) await settlesWithin(this.opening, DEF_CLOSE_WAIT_MS);
     const { port } = this;
     if (!port) {
@@ -135,6 +136,7 @@ export class SerialClient extends VantelClient {
   }
 
   private async open(port: SerialPort): Promise<BasicResponse> {
+    const { closes } = this;
     this.opening = new Promise((resolve) => port.open(resolve));
     const error = await this.opening;
     this.opening = undefined;
@@ -142,9 +144,9 @@ export class SerialClient extends VantelClient {
       await this.fail(error);
       return failure("ERROR", error.message, error);
     }
-    if (this.isUnwanted) {
+    if (this.closes !== closes) {
       await this.release(port);
-      return failure("ERROR", "Connection closed while opening");
+      return closedWhileOpening();
     }
     for (const [event, handler] of Object.entries(this.handlers)) port.on(event, handler);
     this.onConnected();
@@ -189,6 +191,10 @@ export class SerialClient extends VantelClient {
     this.onClose("DISCONNECTED");
     return error;
   }
+}
+
+function closedWhileOpening(): BasicResponse {
+  return failure("ERROR", "Connection closed while opening");
 }
 
 async function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {

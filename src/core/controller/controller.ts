@@ -6,7 +6,8 @@ import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import type { HeardFire } from "./fireEvents.ts";
+import { Failures } from "./failures.ts";
+import { type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -34,14 +35,17 @@ import {
 /** Polls that a controller may miss before it counts as offline. */
 const DEF_OFFLINE_QTY_FORSET = 3;
 
+/** A missed poll and a read that fails are the same to whoever looks for a door that doesn't answer. */
+const SILENCE = "SILENCE";
+
 /** What is known of a controller when its object is made, beside its properties. */
 interface Beginnings {
   info?: ControllerInfo;
   actions?: readonly StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
-  /** Whether it was in evacuation, and the last event of its journal that is stored. */
-  isEvacuating?: boolean;
+  /** What it has told last of a fire, and the last event of its journal that is stored. */
+  fireReason?: number;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
 }
@@ -69,16 +73,15 @@ export class Controller {
   busy: BusyMark | null = null;
   /** The key of the last error reported, empty once it is over. */
   error?: string;
+  private failures = new Failures();
   /** When it came online. */
   lastConnected = 0;
   lastLockParams?: LockTimes & { readAt: number };
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
-  /** It has reported evacuation since the server's start. */
-  hasEvacuated = false;
-  /** The system has left fire mode, and the controller hasn't been told yet. */
-  fireOffPending = false;
+  /** Why it has gone into evacuation or left it, as it has told last: a `FireReason`. */
+  fireReason: number;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
   fireOnPending = true;
   lastFireCmdStamp = 0;
@@ -118,20 +121,19 @@ export class Controller {
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
-  private evacuation: 0 | 1 = 0;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, isEvacuating, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
+    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
-    this.fireState = isEvacuating ? 1 : 0;
-    this.modes.update({ fireMode: isEvacuating });
+    this.fireReason = fireReason;
+    this.modes.update({ fireMode: this.fireState === 1 });
     this.journal = new JournalState(this, lastEvent);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
@@ -148,12 +150,22 @@ export class Controller {
 
   /** 1 while the controller reports evacuation. */
   get fireState(): 0 | 1 {
-    return this.evacuation;
+    return isGoingIn(this.fireReason) ? 1 : 0;
   }
 
-  set fireState(state: 0 | 1) {
-    this.evacuation = state;
-    this.hasEvacuated ||= state === 1;
+  /** The system has put it into evacuation, and nobody has ended that. */
+  get isCommandedOpen(): boolean {
+    return this.services.models.Evacuation.isOn(this.props.device);
+  }
+
+  /** In a fire: it has neither acknowledged our command nor told of an evacuation. */
+  get isStillLocked(): boolean {
+    return this.fireOnPending && this.fireState === 0;
+  }
+
+  /** The system has ended the evacuation, and the controller hasn't acknowledged that yet. */
+  get fireOffPending(): boolean {
+    return this.services.models.Evacuation.isOver(this.props.device);
   }
 
   /** Ends its timers. Every object that leaves the list is stopped. */
@@ -210,16 +222,20 @@ export class Controller {
     if (!force && this.missedPolls <= DEF_OFFLINE_QTY_FORSET) return;
     this.status = ControllerConnSt.OFFLINE;
     log.console("SET_OFFLINE_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_OFFLINE_STATE", "OFFLINE_STATE_ACTIVE", this.serial);
+    if (this.failures.isNews(SILENCE)) log.journal("SET_OFFLINE_STATE", "OFFLINE_STATE_ACTIVE", this.serial);
   }
 
   setOnlineState(): void {
+    const failures = this.failures.takeEnded();
+    if (failures !== undefined) {
+      const details = this.serial + (failures > 1 ? ` FAILURES: [${failures}]` : "");
+      log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", details);
+    }
     if (this.status === ControllerConnSt.ONLINE) return;
     this.answered(ControllerConnSt.ONLINE);
     // It may have restarted without them.
     this.modePeriodsSignature = null;
     log.console("SET_ONLINE_STATE", "ONLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
     // One that goes on sees to it when it ends.
     if (this.pendingIdentifiersSync && !this.invokeIdentifiersFlag) invokeSyncIdentifiers(this);
   }
@@ -228,13 +244,14 @@ export class Controller {
     if (this.status === ControllerConnSt.DISACTIVE) return;
     this.status = ControllerConnSt.DISACTIVE;
     this.error = "";
+    this.failures = new Failures();
     log.journal("SET_DISACTIVER_STATE", "DISACTIVE_STATE_ACTIVE", this.serial);
   }
 
   /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
   setRepairState(errorKey: string, detail: string): void {
     this.leaveAlone(REPAIR_TIME_MS);
-    this.reportOnce("WAIT_REPAIR", errorKey, detail);
+    this.reportOnce("WAIT_REPAIR", errorKey, detail, SILENCE);
   }
 
   /** For so many milliseconds it can't answer, or had better not be asked. */
@@ -302,11 +319,12 @@ export class Controller {
     this.journal.wasAway = true;
   }
 
-  private reportOnce(subModule: string, errorKey: string, detail: string): void {
+  private reportOnce(subModule: string, errorKey: string, detail: string, kind = errorKey): void {
     if (errorKey === this.error) return;
     this.error = errorKey;
     const key = Object.hasOwn(SystemMessage, errorKey) ? (errorKey as MessageKey) : "DEFAULT_MESSAGE";
-    log.report(subModule, key, ` CONTROLLER S/N: [${this.props.serial}] ERROR: [${errorKey}][${detail}]`);
+    const details = ` CONTROLLER S/N: [${this.props.serial}] ERROR: [${errorKey}][${detail}]`;
+    log[this.failures.isNews(kind) ? "report" : "console"](subModule, key, details);
   }
 }
 

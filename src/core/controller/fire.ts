@@ -1,5 +1,6 @@
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
+import { FireReason } from "./fireEvents.ts";
 import { log } from "./log.ts";
 import { writeFireModeMemory, writeFireModeState } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -26,10 +27,15 @@ export function getFireCommandKind(controller: Controller): FireCommandKind {
  */
 export function syncFireModeTask(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { props } = controller;
+  const { Evacuation } = controller.services.models;
   return attempt(
     async () => {
       const kind = getFireCommandKind(controller);
-      if (kind === "DOOR") return ok("Fire mode sync skipped: controller has no mode support");
+      if (kind === "DOOR") {
+        // It has locked by itself. Before its passport is there, it may be of another kind.
+        if (controller.info.flags) Evacuation.acknowledgeEnd(props.device);
+        return ok("Fire mode sync skipped: controller has no mode support");
+      }
       const isWanted = Boolean(props.modes.fire);
       const { fireOffPending, fireOnPending, fireState } = controller;
       const isDue = isWanted ? fireOnPending || fireState !== 1 : fireOffPending;
@@ -52,6 +58,9 @@ async function sendFireMode(
   isOn: boolean,
 ): Promise<BasicResponse> {
   const { props } = controller;
+  const { Evacuation } = controller.services.models;
+  // It can be in evacuation although no answer comes.
+  if (isOn) Evacuation.begin([props.device]);
   // Also after a failure the next command waits its time.
   controller.lastFireCmdStamp = Date.now();
   log.console(
@@ -70,7 +79,11 @@ async function sendFireMode(
     return sent;
   }
   if (isOn) controller.fireOnPending = false;
-  else controller.fireOffPending = false;
+  else {
+    Evacuation.acknowledgeEnd(props.device);
+    // Until it tells that it has left, only its own sensors can hold it there.
+    if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
+  }
   controller.setOnlineState();
   return ok("Sync mode done successsfully");
 }

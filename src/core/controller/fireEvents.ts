@@ -9,6 +9,7 @@ import type { Controller } from "./types.ts";
 const FIRE_EVENT_MAX_AGE_MS = 60_000;
 
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
+export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3 } as const;
 const FIRE_EVENT_REASON = [
   "Off by command",
   "On by command",
@@ -17,7 +18,6 @@ const FIRE_EVENT_REASON = [
   "Off by temperature sensor",
   "On by temperature sensor",
 ];
-const ON_BY_COMMAND = 1;
 
 /** The bits of the state that comes with a fire event. */
 const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
@@ -62,15 +62,15 @@ export function endLookingForFires(controller: Controller, at: number): void {
   if (lateFire) raise(controller, lateFire);
 }
 
-/** Whether the controllers were in evacuation, by their ids. */
+/** What the controllers have told last of a fire, by their ids. */
 export async function readEvacuations(
   { ControllerEvent }: Models,
   ids: number[],
-): Promise<Map<number, boolean>> {
+): Promise<Map<number, number>> {
   const last = await ControllerEvent.newestOf(ids, [...typesOfFires]);
-  const isEvacuating = ({ type_num, flags }: ControllerEventRow) =>
-    type_num === EventType.EVENT_FIRE && isGoingIn(flags);
-  return new Map(Array.from(last, ([id, event]) => [id, isEvacuating(event)]));
+  const reason = (event: ControllerEventRow) =>
+    event.type_num === EventType.EVENT_FIRE ? reasonOf(event).reason : FireReason.OFF_BY_COMMAND;
+  return new Map(Array.from(last, ([id, event]) => [id, reason(event)]));
 }
 
 /**
@@ -84,9 +84,11 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   const states = FIRE_EVENT_STATES.filter((_, bit) => (flags ?? 0) & (0x100 << bit));
   const about = `CONTROLLER S/N: [${controller.props.serial}] REASON: [${reasonOf(event).reasonName}]`;
   const details = ` ${about} FLAGS: [Fire[${states.join(",") || "Norm"}]] FRESH: [${isFresh(controller, event)}]`;
-  log.report("FIRE_EVENT", "FIRE_EVENT_INFO", details);
+  const { reason } = reasonOf(event);
+  // All doors answer our command. In the system journal that would hide the alarm.
+  log[reason <= FireReason.ON_BY_COMMAND ? "console" : "report"]("FIRE_EVENT", "FIRE_EVENT_INFO", details);
 
-  controller.fireState = isOn ? 1 : 0;
+  controller.fireReason = reason;
   controller.modes.update({ fireMode: isOn });
   if (!isOn) controller.lateFire = undefined;
   if (!fire) return;
@@ -104,7 +106,7 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const { props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
-  if (!isGoingIn(event.flags) || reason === ON_BY_COMMAND || !time || !isFresh(controller, event))
+  if (!isGoingIn(event.flags) || reason === FireReason.ON_BY_COMMAND || !time || !isFresh(controller, event))
     return undefined;
   if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
   return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
@@ -133,20 +135,19 @@ function ageOf({ props, time: clock }: Controller, { time }: FireEvent): number 
 
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
 function handleRestart(controller: Controller): void {
-  controller.fireState = 0;
+  controller.fireReason = FireReason.OFF_BY_COMMAND;
   controller.modes.update({ fireMode: false });
   controller.lateFire = undefined;
   controller.lastFireCmdStamp = 0;
   controller.fireOnPending = true;
 }
 
-function isGoingIn(flags: number | null | undefined): boolean {
+export function isGoingIn(flags: number | null | undefined): boolean {
   return ((flags ?? 0) & 1) === 1;
 }
 
-/** A load can give a controller another id. */
-function nameOf({ id, serial }: Controller["props"], time: number): string {
-  return `${serial === null ? `id ${id}` : `serial ${serial}`} at ${time}`;
+function nameOf({ device }: Controller["props"], time: number): string {
+  return `${device} at ${time}`;
 }
 
 function raise({ props, services }: Controller, { alarm, time }: HeardFire): void {

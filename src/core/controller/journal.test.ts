@@ -5,11 +5,12 @@ import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
 import { type ControllerRow, WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
-import { failure, ok } from "../../utils/response.ts";
+import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { syncEventsThread } from "./journal.ts";
 import { log } from "./log.ts";
+import { clearMemoryKeepSettings } from "./memoryClear.ts";
 import { parseControllerInfo } from "./passport.ts";
 import { writeCurrentTime } from "./registers.ts";
 import { readStoredStates } from "./storedState.ts";
@@ -464,15 +465,32 @@ onBothEngines((database) => {
       record("0E 0000 at 12");
       await read();
       await read();
-      record("0E 0000 at 13");
+      expect((await journal()).map(([type]) => type)).toEqual([6, 6, 7]);
+      expect(registers().readUInt16BE(10)).toBe(24);
+    });
+
+    test("differs from the controller's own only once that was told, and until it is told anew", async () => {
+      const mismatches = () =>
+        reported.filter(([, key]) => key === "EVENT_READ_POINTER_MISMATCH").map(([, , details]) => details);
+      await open();
+      record("0C 0000 at 10", "0C 0000 at 11");
+      await read();
+      await read();
+      // Another record was read, and the server ended before it told so.
+      record("0C 0000 at 12");
+      await read();
+      await restart();
+      await read();
+      record("0C 0000 at 13");
+      await read();
+      expect(isOk(await clearMemoryKeepSettings()(controller, bus))).toBe(true);
+      await read();
+      await read();
+      expect(mismatches()).toEqual([]);
       registers().writeUInt16BE(8, 10);
       await read();
-      expect((await journal()).map(([type]) => type)).toEqual([6, 6, 7, 7]);
-      const mismatches = reported.filter(([, key]) => key === "EVENT_READ_POINTER_MISMATCH");
-      expect(mismatches.map(([, , details]) => details)).toEqual([
-        "S/N: [4682] CONTROLLER: [0] CONFIRMED: [16]",
-        "S/N: [4682] CONTROLLER: [8] CONFIRMED: [24]",
-      ]);
+      await read();
+      expect(mismatches()).toEqual([" S/N: [4682] CONTROLLER: [8] CONFIRMED: [0]"]);
     });
 
     test("is found again when the object before has read on", async () => {

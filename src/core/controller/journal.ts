@@ -54,12 +54,12 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
 /** Others can move the controller's own pointer, and some controllers only say that they do. */
 function checkReadPointer(controller: Controller, { readEventPointer }: EventPointers): void {
   const { journal, props } = controller;
+  const { toldPointer: told } = journal;
   const own = normalizeEventReadPointer(readEventPointer, ringSize(controller));
-  const told = normalizeEventReadPointer(journal.toldPointer, ringSize(controller));
-  if (told === null || told === own) controller.lastEventPointerMismatch = null;
+  if (told === undefined || told === own) controller.lastEventPointerMismatch = null;
   else if (own !== controller.lastEventPointerMismatch) {
     controller.lastEventPointerMismatch = own;
-    const details = `S/N: [${props.serial}] CONTROLLER: [${own}] CONFIRMED: [${told}]`;
+    const details = ` S/N: [${props.serial}] CONTROLLER: [${own}] CONFIRMED: [${told}]`;
     log.report(SUB_MODULE, "EVENT_READ_POINTER_MISMATCH", details);
   }
 }
@@ -67,15 +67,15 @@ function checkReadPointer(controller: Controller, { readEventPointer }: EventPoi
 /** Tells the controller how far our tables have its journal. */
 async function tellReadPointer(controller: Controller, { header, line }: Bus): Promise<void> {
   const { info, journal, props } = controller;
-  const { readEventPointer } = info;
-  if (readEventPointer === undefined || readEventPointer === journal.toldPointer) return;
+  const pointer = normalizeEventReadPointer(info.readEventPointer, ringSize(controller));
+  if (pointer === null || pointer === journal.toldPointer) return;
   if (!timeDiff(Date.now(), journal.toldAt, UPKEEP_INTERVAL)) return;
   journal.toldAt = Date.now();
-  journal.toldPointer = readEventPointer;
-  const written = await writeEventReadPointer(props.idOnBus, header, readEventPointer, line);
+  const written = await writeEventReadPointer(props.idOnBus, header, pointer, line);
+  journal.toldPointer = isOk(written) ? pointer : undefined;
   if (!isOk(written)) log.fault(SUB_MODULE, written);
   log.trace(SUB_MODULE, "SYNC_EVENT_THREAD_COMMIT", () => {
-    const results = `PTR: [${readEventPointer}] CTRL: [${written.status}] DB: [OK]`;
+    const results = `PTR: [${pointer}] CTRL: [${written.status}] DB: [OK]`;
     return `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}] ${results}`;
   });
 }

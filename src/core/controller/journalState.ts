@@ -19,7 +19,7 @@ export class JournalState {
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
   readonly store: JournalStore;
-  /** What the controller itself was told last of all this. */
+  /** What the controller itself has acknowledged last of all this. After a start we don't know. */
   toldPointer: number | undefined;
   toldAt = 0;
   cardsCountedAt = 0;
@@ -30,9 +30,9 @@ export class JournalState {
     public last: KnownEvent | undefined,
   ) {
     this.store = new JournalStore(controller);
-    this.toldPointer = controller.info.readEventPointer;
-    this.isLapped = this.toldPointer === WHOLE_JOURNAL;
-    this.lacksPast = this.toldPointer === undefined;
+    const { readEventPointer } = controller.info;
+    this.isLapped = readEventPointer === WHOLE_JOURNAL;
+    this.lacksPast = readEventPointer === undefined;
   }
 
   /** Has the next visit read the whole ring, from its oldest record on. */

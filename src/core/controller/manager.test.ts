@@ -93,7 +93,7 @@ onBothEngines((database) => {
       await manager.syncControllerListByScan([at(2, 1), at(3, 2), at(4, 77)]);
       const controller = find(1);
       controller.invokeIdentifiersFlag = true;
-      controller.fireOffPending = true;
+      models.Evacuation.end([controller.props.device]);
       controller.setOnlineState();
       await models.Controller.table.update({ name: "Gate" }, { id });
       await models.Controller.table.delete({ id: other });

@@ -71,6 +71,11 @@ export class ControllerProps {
     this.modePeriods = fields.modePeriods;
   }
 
+  /** What the device is known by, also when its row has another id: after a load, or when its line was added anew. */
+  get device(): string {
+    return this.serial === null ? `id ${this.id}` : `serial ${this.serial}`;
+  }
+
   /** Takes over the row as it is now. Runs that have begun before go on with this object. */
   renew(row: ControllerRow): void {
     const { state, name, desc, inverseDirection, activeGeneralTime } = row;

@@ -9,8 +9,8 @@ import type { ZoneDescription } from "./types.ts";
 /** What is stored of a controller beside its row. */
 export interface StoredState {
   modePeriods?: ZoneDescription[];
-  /** Whether the controller was in evacuation, and the last event of its journal. */
-  isEvacuating?: boolean;
+  /** What the controller has told last of a fire, and the last event of its journal. */
+  fireReason?: number;
   lastEvent?: KnownEvent;
   /** Cards that wait to be written. */
   actions: StoredAction[];
@@ -45,7 +45,7 @@ export async function readStoredStates(models: Models, ids: number[]): Promise<M
   }
   for (const [id, state] of states) {
     state.lastEvent = lastEvents.get(id);
-    state.isEvacuating = evacuations.get(id);
+    state.fireReason = evacuations.get(id);
   }
   return states;
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { lineAnswering } from "../../../test/support/bus.ts";
+import { Evacuation } from "../../models/evacuation.ts";
 import type { Models } from "../../models/registry.ts";
 import { ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
@@ -17,6 +18,7 @@ const DONE = "55";
 const models = {
   utcTimeZone: { getGMTOffset: async () => ok("OK", 3 * HOUR) },
   Controller: { setGlobalProps: async () => ok("OK") },
+  Evacuation: new Evacuation({} as never, {} as never),
 } as unknown as Models;
 
 const controllers: Controller[] = [];
@@ -28,6 +30,8 @@ function controllerOf(type: string, hasBlockMode = true): Controller {
   controllers.push(controller);
   return controller;
 }
+
+const endFire = ({ props }: Controller) => models.Evacuation.end([props.device]);
 
 const busOf = (line: ReturnType<typeof lineAnswering>) => ({ header: HEADER_BYTE, line });
 
@@ -69,7 +73,8 @@ describe("fire mode", () => {
 
     await controller.props.updateModes({ fireMode: false });
     expect(await sentAfter(60_000)).toEqual([]);
-    Object.assign(controller, { fireOffPending: true, lastFireCmdStamp: 0 });
+    endFire(controller);
+    controller.lastFireCmdStamp = 0;
     expect(await sentAfter(0)).toEqual(["00000000"]);
     expect(await sentAfter(60_000)).toEqual([]);
   });
@@ -77,7 +82,7 @@ describe("fire mode", () => {
   test("a refused command is repeated after its time, and shown as an error", async () => {
     const controller = controllerOf("Vantel Net");
     const line = lineAnswering("00", DONE);
-    controller.fireOffPending = true;
+    endFire(controller);
     expect(await syncFireModeTask(controller, busOf(line))).toMatchObject({ status: "ERROR_INVALID_HANDLE" });
     expect(controller).toMatchObject({
       status: "ERROR",

@@ -44,14 +44,17 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   FIRE_MODE_ACTION: { visit: openForEvacuation },
 };
 
-/** Tells a controller of the fire that has restarted during it, or was away. */
+/** Tells a controller what it has missed: the fire, if it has restarted or was away, or the end of one. */
 export async function remindOfFire(
   converter: ConvertorClass,
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  const isForgetful = controller.fireOnPending && controller.status === "ONLINE";
-  if (converter.internalMode === ConverteMode.FIRE && isForgetful) await evacuate(converter, controller, bus);
+  const { fireOffPending, fireOnPending, status } = controller;
+  if (status !== "ONLINE") return;
+  if (converter.internalMode !== ConverteMode.FIRE) {
+    if (fireOffPending) await syncFireMode(converter, controller, bus);
+  } else if (fireOnPending) await evacuate(converter, controller, bus);
 }
 
 export async function evacuate(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {

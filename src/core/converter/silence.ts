@@ -8,7 +8,7 @@ const PAUSE = 10_000;
 
 /**
  * The addresses of a bus from which no answers come. Each request to one of them costs seconds, in which no other door
- * is served, so only one of them is asked now and then.
+ * is served, so only one of them is asked now and then. Once that one answers, the others may be back with it.
  */
 export class Silence {
   /** How many requests each has missed. The one that was asked last is the last. */
@@ -16,6 +16,7 @@ export class Silence {
   private lastAsked = 0;
 
   hear(address: number): void {
+    if (this.has(address)) this.lastAsked = 0;
     this.missed.delete(address);
   }
 

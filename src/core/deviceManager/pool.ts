@@ -1,4 +1,4 @@
-import type { Controller } from "../controllerClass.ts";
+import { type Controller, FireReason } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
 
@@ -17,11 +17,21 @@ export class ConverterPool {
         if (controller.props.inSystem) yield controller;
   }
 
-  /** Whether any door has been in evacuation since the server's start. */
-  get hasEvacuated(): boolean {
-    return [...this.workList.values()].some(({ controllersManager }) =>
-      [...controllersManager.listMap.values()].some((controller) => controller.hasEvacuated),
-    );
+  /** How many doors may still be locked in a fire. */
+  get stillLocked(): number {
+    return [...this.controllers()].filter(({ isStillLocked }) => isStillLocked).length;
+  }
+
+  /** How many doors are still in an evacuation that the system has begun. Those that are switched off don't count. */
+  get stillEvacuated(): number {
+    const doors = [...this.workList.values()]
+      .filter(({ props }) => props.state === "ACTIVE")
+      .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
+      .filter(({ fireState, props }) => fireState === 1 && props.inSystem && props.state === "ACTIVE");
+    // The others have begun by themselves, and locking them is up to their own sensors.
+    const commanded = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
+    // They were commanded later, and don't tell when their sensors let go: somebody has to end that, too.
+    return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
   }
 
   /** Of two with the same id the one that is polled: the other was only found on a bus. */

@@ -9,9 +9,9 @@ import {
   Transaction,
   type TransactionOptions,
 } from "sequelize";
-import sqlite3 from "sqlite3";
 import { attempt, type BasicResponse, isOk, type Reduce } from "../../utils/response.ts";
 import { SharedTurns } from "../../utils/sharedTurns.ts";
+import { sqlite3 } from "../../utils/sqlite3.ts";
 import { Turns } from "../../utils/turns.ts";
 
 export type Engine =

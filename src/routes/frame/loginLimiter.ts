@@ -1,4 +1,5 @@
 import { rateLimit } from "express-rate-limit";
+import { clientAddress } from "../../utils/clientAddress.ts";
 
 const DEF_LOGIN_MAX_ATTEMPTS = 20;
 const DEFAULT_WINDOW_MS = 15 * 60_000;
@@ -11,8 +12,7 @@ export const loginLimiter = rateLimit({
   limit: DEF_LOGIN_MAX_ATTEMPTS,
   skipSuccessfulRequests: true,
   requestWasSuccessful: (_request, { statusCode }) => statusCode < 400 || statusCode >= 500,
-  // Whatever the headers say: a client could write another address into them for each attempt.
-  keyGenerator: ({ socket }) => socket.remoteAddress ?? "",
+  keyGenerator: (request) => clientAddress(request) ?? "",
   standardHeaders: "draft-6",
   legacyHeaders: false,
   message: {

@@ -6,12 +6,12 @@ import { isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { optional, orNull, recordOf, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
-import { cookieOf, idOf } from "../frame/read.ts";
+import { keepLinkKey, linkKeyOf } from "../frame/linkCookie.ts";
+import { idOf } from "../frame/read.ts";
 import { answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
 const LINK_LIMIT = 10;
-const COOKIE_LIFETIME_MS = 31_540_000_000_000;
 
 export const router = createRouter();
 
@@ -26,7 +26,8 @@ router.post(
     "SYSTEM_USER",
     "USERS_LINK_GENERATION",
     { journal: "exceptions", console: "always" },
-    async ({ body, user }, { response }) => {
+    async (request, { response }) => {
+      const { body, user } = request;
       const refusal = {
         key: "ERROR_INVALID_PARAMETER",
         details: " MESSAGE: [Invalid user for link generation]",
@@ -43,8 +44,7 @@ router.post(
       const message = ` MESSAGE: [${link.message}]`;
       const details = `${message} USER_ID: [${userId}]`;
       if (isOk(link)) {
-        const expires = new Date(Date.now() + COOKIE_LIFETIME_MS);
-        response.cookie("userLogin", cookieKey, { httpOnly: true, expires });
+        keepLinkKey(request, response, cookieKey);
         return { key: "USERS_LINK_GENERATION_OK", details, data: link.data, journal: true };
       }
       const failed = answerTo(
@@ -108,7 +108,7 @@ router.get(
   route("SYSTEM_USER", "GET_USERS_LINKS", "exceptions", async (request) => {
     const id = idOf(request.params.id);
     if (request.user?.role !== UserRole.ADMIN || !id) return { key: "ERROR_INVALID_PARAMETER" };
-    const link = await models.UsersAuthLinks.findPresented({ id }, cookieOf(request, "userLogin"));
+    const link = await models.UsersAuthLinks.findPresented({ id }, linkKeyOf(request));
     if (link.status === "ERROR_NOT_FOUND") return { key: "ERROR_INVALID_LINK" };
     if (!isOk(link)) throw link;
     return { key: "OK_VALID_LINK" };
