@@ -6,7 +6,7 @@ import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import { type HeardFire, isGoingIn } from "./fireEvents.ts";
+import { FireReason, type FireReport, type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -41,7 +41,7 @@ interface Beginnings {
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
   /** What it has told last of a fire, and the last event of its journal that is stored. */
-  fireReason?: number;
+  fireReport?: FireReport;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
 }
@@ -122,14 +122,14 @@ export class Controller {
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
+    { info, fireReport, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
-    this.fireReason = fireReason;
+    this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
     this.modes.update({ fireMode: this.fireState === 1 });
-    this.journal = new JournalState(this, lastEvent);
+    this.journal = new JournalState(this, lastEvent, fireReport?.pastEnd ?? undefined);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
