@@ -12,7 +12,7 @@ import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
 type Task = (models: Models) => Promise<unknown>;
 
-const page = { limit: 10, offset: 0, order: [], whereLike: "1" };
+const page = { limit: 10, offset: 0, order: [], whereLike: "PERSON 1" };
 
 const atTheDoor: Record<string, Task> = {
   "a card by its number": ({ Identifier }) => Identifier.checkinCode("0000000000FF"),
@@ -30,7 +30,8 @@ const searches: Record<string, Task> = {
     Employee.readAssigneeAndUnassigneeEmps({ ...page, depId: 1, isIncludeDep: false }),
 };
 
-const searched = "start=0&length=10&search[value]=1&order[0][column]=0&order[0][dir]=desc&columns[0][data]=";
+const searched =
+  "start=0&length=10&search[value]=PERSON 1&order[0][column]=0&order[0][dir]=desc&columns[0][data]=";
 const screens: Record<string, string> = {
   "a page of people over HTTP": `/employees/employees?${searched}fullName`,
   "a page of cards over HTTP": `/identifiers/filter/identifiers-with-owner?${searched}employeeFullName`,

@@ -106,12 +106,21 @@ const commands: Command[] = [
     show: ({ events }) => table(events.map(showEvent), "No events."),
   }),
   define({
-    usage: "fault <kind> [<n>]",
-    about: `spoil the next answer, or the next n: ${FAULTS.join(", ")}`,
-    run: (site, name, times = "1") => {
+    usage: "wear <controller> <cell>",
+    about: "wear out a card cell: writes to it are answered with an error",
+    run: (site, name = "", cell = "") => {
+      controller(site, name).wornCells.add(decimal(cell));
+      return {};
+    },
+    show: DONE,
+  }),
+  define({
+    usage: "fault <kind> [<n> [<every>]]",
+    about: `spoil the next answer, or n of them, each after so many: ${FAULTS.join(", ")}`,
+    run: (site, name, times = "1", every = "1") => {
       const kind = FAULTS.find((one) => one === name);
       if (!kind) throw new Error(`The faults are ${FAULTS.join(", ")}`);
-      site.fault(kind, { times: decimal(times) });
+      site.fault(kind, { times: decimal(times), every: Math.max(decimal(every), 1) });
       return {};
     },
     show: DONE,

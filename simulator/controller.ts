@@ -70,6 +70,8 @@ export class Controller {
   readonly wiegand: boolean;
   readonly x2: boolean;
   readonly firmware: Firmware;
+  /** Card cells that take no write any more. The converter then answers with an error. */
+  readonly wornCells = new Set<number>();
 
   readonly #complain: (what: string) => void;
   readonly #memory: Memory;
@@ -207,6 +209,17 @@ export class Controller {
 
   passport(): Buffer {
     return passport(this, this.#registers);
+  }
+
+  /** Whether a write touches a worn cell. */
+  isWorn(payload: Buffer): boolean {
+    const [bank = 0, block = 0, size = 0] = payload;
+    const cells = this.#cardBanks[bank];
+    if (!cells || block !== 0xa0 || this.wornCells.size === 0) return false;
+    const address = payload.readUInt16BE(3);
+    return [...this.wornCells].some(
+      (cell) => cells.address(cell) < address + size && cells.address(cell + 1) > address,
+    );
   }
 
   /** Carries out a command from the bus and gives its answer. */

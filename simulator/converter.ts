@@ -28,6 +28,7 @@ const MOST_SITES = 580;
 const WRONG_FRAME = Buffer.from("\x02HH\r");
 const WRONG_COMMAND = Buffer.from("\x02HJ\r");
 const UNKNOWN_CONTROLLER = Buffer.from("\x02HC\r");
+const FAILED = Buffer.from("\x02HE\r");
 
 export interface ConverterOptions {
   /** "K480-WEB" unless given. */
@@ -162,6 +163,7 @@ export class Converter {
     const controller = this.#listed(frame.address);
     if (!controller) return UNKNOWN_CONTROLLER;
     if (this.#isAway(controller)) return replyFrame(frame, echo);
+    if (frame.operation === Operation.write && controller.isWorn(frame.payload)) return FAILED;
     const answer = isRefused ? refusal(frame) : controller.execute(frame.operation, frame.payload);
     return replyFrame(frame, Buffer.concat([echo, answer]));
   }

@@ -14,18 +14,28 @@ interface Fault {
   readonly ms: number;
 }
 
+export interface FaultOptions {
+  /** How many answers it spoils; one, unless given. */
+  readonly times?: number;
+  readonly ms?: number;
+  /** It spoils only every so-manieth answer: with 100 a line loses one in a hundred. */
+  readonly every?: number;
+}
+
 /** The faults still to come, in the order in which they were asked for. */
 export class Faults {
-  readonly #waiting: (Fault & { times: number })[] = [];
+  readonly #waiting: (Fault & { times: number; every: number; passed: number })[] = [];
   readonly #timers = new Set<NodeJS.Timeout>();
 
-  add(kind: FaultKind, times: number, ms = kind === "late" ? 4000 : 50): void {
-    this.#waiting.push({ kind, times, ms });
+  add(kind: FaultKind, { times = 1, ms = kind === "late" ? 4000 : 50, every = 1 }: FaultOptions): void {
+    this.#waiting.push({ kind, times, ms, every, passed: 0 });
   }
 
   /** The fault of the next answer. Only an order can be refused, so that fault waits for one. */
   take(isOrder: boolean): Fault | undefined {
-    const index = this.#waiting.findIndex(({ kind }) => kind !== "refused" || isOrder);
+    const index = this.#waiting.findIndex(
+      (fault) => (fault.kind !== "refused" || isOrder) && ++fault.passed % fault.every === 0,
+    );
     const fault = this.#waiting[index];
     if (fault && --fault.times <= 0) this.#waiting.splice(index, 1);
     return fault;

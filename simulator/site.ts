@@ -1,7 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 import type { Controller } from "./controller.ts";
 import { Converter, type ConverterOptions, isForLoader } from "./converter.ts";
-import { type FaultKind, Faults } from "./faults.ts";
+import { type FaultKind, type FaultOptions, Faults } from "./faults.ts";
 import type { Firmware } from "./firmware/firmware.ts";
 import type { Request } from "./frame.ts";
 import { DialLine } from "./lines/dial.ts";
@@ -88,8 +88,8 @@ export class Site {
   }
 
   /** Spoils the answer to the next request, or to the next few. */
-  fault(kind: FaultKind, { times = 1, ms }: { times?: number; ms?: number } = {}): void {
-    this.#faults.add(kind, times, ms);
+  fault(kind: FaultKind, options: FaultOptions = {}): void {
+    this.#faults.add(kind, options);
   }
 
   /** Opens a serial line and gives its path. */

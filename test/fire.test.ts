@@ -1,7 +1,7 @@
-import sqlite3 from "sqlite3";
 import { describe, expect, test, vi } from "vitest";
 import { startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
+import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { DatabaseLine } from "./support/databaseLine.ts";
 import { storeDevices } from "./support/devices.ts";

@@ -221,6 +221,9 @@ describe.each(dialects)("%s", (dialect) => {
       { messageKey: "EMPLOYEE_DELETE_OK", user: "root", subModule: "DELETE_EMPLOYEE" },
     ]);
     expect(await cardOf(card)).toMatchObject({ employeeId: null, active: 0 });
+    await expect
+      .poll(async () => (await historyOf(card))[0])
+      .toEqual(["IDENTIFIER_DELETE_EMPLOYEE_OK", "Anna Berg"]);
     const edit = { ...anna, personalSettings: everywhere };
     expect(await ask("PUT", `/worker/${id}`, edit)).toMatchObject({
       messageCode: "EMPLOYEE_UPDATE_ERROR_THIS_EMPLOYEE_DELETE",
@@ -346,6 +349,9 @@ describe.each(dialects)("%s", (dialect) => {
         ["IDENTIFIER_DELETE_EMPLOYEE_OK", "Anna Berg"],
         ["IDENTIFIER_ADD_OK", "Anna Berg"],
       ]);
+    const added = await models.IdentifierLog.table.findOne({ identifierId: card }, [["id", "ASC"]]);
+    const then = models.IdentifierLog.holderAt({ id: card, employeeId: second }, added?.time ?? 0);
+    expect(await then).toEqual({ employeeId: first, hasChangedHands: true });
 
     for (const [method, path, body, key] of [
       ["PUT", "/active", { active: "active" }, "NO_ARGUMENTS_ERROR"],

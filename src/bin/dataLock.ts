@@ -1,9 +1,9 @@
 import { join } from "node:path";
-import sqlite3 from "sqlite3";
 import { runtimeDir } from "../utils/runtimeDir.ts";
+import { type Database, sqlite3 } from "../utils/sqlite3.ts";
 
 /** Held until the process ends: the lock goes with the open file. */
-let file: sqlite3.Database | undefined;
+let file: Database | undefined;
 let isOurs: Promise<boolean> | undefined;
 
 /**

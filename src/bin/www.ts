@@ -8,6 +8,9 @@ import { openBrowser } from "./openBrowser.ts";
 /** Less than a service manager waits before it kills. */
 const STOP_LIMIT_MS = 5000;
 
+/** Connections that wait to be accepted. In a shorter queue one computer that dials all the time leaves no place for others. */
+const QUEUE = 4096;
+
 const log = new Log("SERVER", undefined);
 
 // A full disk or a closed terminal takes no more lines, but the doors have to be driven.
@@ -57,7 +60,7 @@ function start(express: NonNullable<typeof app.express>): void {
     const { server, protocol } = createServer(express, log);
     process.env.PROTOCOL_THREAD = protocol;
     server.on("error", giveUp);
-    server.listen(endpoint, () => announce(protocol));
+    server.listen(endpoint, QUEUE, () => announce(protocol));
   } catch (error) {
     log.error(error);
   }

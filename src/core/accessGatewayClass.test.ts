@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { useSettings } from "../../test/support/settings.ts";
 import { insertSite } from "../../test/support/site.ts";
+import type { IdentifierRecord } from "../models/identifier.ts";
 import type { Models } from "../models/registry.ts";
 import { BasicResponseFromError, failure } from "../utils/response.ts";
 import { log } from "./accessGateway/log.ts";
@@ -124,6 +125,76 @@ onBothEngines((database) => {
     expect(await stateAfter({ direction: OUT }, 2)).toBe(1);
     expect(await stateAfter({ direction: IN }, null)).toBe(1);
     expect(await stateAfter({ direction: OUT }, null)).toBe(0);
+  });
+
+  describe("a card that has changed hands", () => {
+    const HOUR = 3_600_000;
+    const [MINUTE, GUEST] = [60_000, 2];
+    let card: IdentifierRecord;
+    let now: number;
+
+    /** What the history of the card tells, by minutes ago. */
+    const tell = (...entries: [ago: number, codeEvent: string, employeeId: number | null][]) =>
+      models.IdentifierLog.table.insertAll(
+        entries.map(([ago, codeEvent, employeeId]) => {
+          return { codeEvent, employeeId, identifierId: card.id, time: now - ago * MINUTE };
+        }),
+      );
+
+    /** Whose passage it was, at a door three hours ahead of UTC. */
+    const passed = async (ago: number, fields: Partial<IncomingEvent> = {}) => {
+      const utcTimeZoneInfo = { id: 30, rowId: 30, GMTOffset: 3 * HOUR };
+      const passage = { utcTimeZoneInfo, time: now - ago * MINUTE + 3 * HOUR, ...fields };
+      const [record] = await recordsOf(event("EVENT_KEY_FOUND_DOOR_UNLOCKED", passage));
+      return record?.employeeId;
+    };
+
+    beforeEach(async () => {
+      now = Date.now();
+      const guest = { fullName: "Bob", accessTypeSource: "department", isGuest: true, state: 1 };
+      if (!(await models.Employee.table.findById(GUEST))) await models.Employee.table.insert(guest);
+      const guestCard = { employeeId: GUEST, isGuest: true, isActiveInTheZone: true };
+      await models.Identifier.table.update(guestCard, { number: OWN_CARD });
+      card = (await models.Identifier.table.findOne({ number: OWN_CARD })) as IdentifierRecord;
+      await models.IdentifierLog.empty();
+      await setPassPoint({ outsideEntitysId: null });
+    });
+
+    afterEach(() => models.Identifier.table.update({ employeeId: 1 }, { number: OWN_CARD }));
+
+    test("was with whoever had it then, as far as its history reaches", async () => {
+      await tell(
+        [50, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1],
+        [40, "IDENTIFIER_UPDATE_ERROR", GUEST],
+        [30, "IDENTIFIER_DELETE_EMPLOYEE_OK", 1],
+        [20, "IDENTIFIER_ADD_TO_GUEST_ERROR", null],
+        [10, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST],
+        [0.1, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1],
+      );
+      const holders = [];
+      for (const ago of [60, 45, 35, 25, 15, 5, 0.12]) holders.push(await passed(ago));
+      expect(holders).toEqual([GUEST, 1, 1, null, null, GUEST, GUEST]);
+      const refused = event("EVENT_KEY_NOT_FOUND", {
+        time: now - 35 * MINUTE,
+        utcTimeZoneInfo: { id: 18, rowId: 18, GMTOffset: 0 },
+      });
+      expect(await recordsOf(refused)).toMatchObject([{ employeeId: 1 }]);
+    });
+
+    test("isn't taken from the next guest, nor from the same one who has got it again", async () => {
+      const isOn = async () => (await models.Identifier.table.findById(card.id))?.active === 1;
+      await tell(
+        [50, "IDENTIFIER_ADD_TO_GUEST_OK", 1],
+        [40, "GUEST_PICK_UP_IDENTIFIER_OK", 1],
+        [39, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST],
+        [30, "GUEST_PICK_UP_IDENTIFIER_OK", GUEST],
+        [29, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST],
+        [5, "GUEST_UPDATE_IDENTIFIER_OK", GUEST],
+      );
+      expect([await passed(45, { direction: OUT }), await isOn()]).toEqual([1, true]);
+      expect([await passed(35, { direction: OUT }), await isOn()]).toEqual([GUEST, true]);
+      expect([await passed(10, { direction: OUT }), await isOn()]).toEqual([GUEST, false]);
+    });
   });
 
   describe("an unknown card", () => {

@@ -4,6 +4,7 @@ import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils
 import { checkInHolder, findCard } from "./accessGateway/checkIn.ts";
 import { CodelessEvents } from "./accessGateway/codeless.ts";
 import { AGWEventGeneratorClass } from "./accessGateway/eventGenerator.ts";
+import { instantOf } from "./accessGateway/instant.ts";
 import { log } from "./accessGateway/log.ts";
 import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
@@ -240,12 +241,12 @@ export class AccessGateWayClass {
 
   private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {
     progress("QUEUE_HANDLER_WITH_WORKER");
-    const { code, cntrlId, isWeigandMode, type, waitingId } = event;
+    const { code, cntrlId, type, waitingId } = event;
     if (code === null) {
       this.codeless.add(cntrlId);
       return this.forget(waitingId);
     }
-    const { refusal, ...presented } = await checkInHolder(this.models, code, isWeigandMode);
+    const { refusal, ...presented } = await checkInHolder(this.models, { ...event, code });
     if (refusal) reportRefusal(event, presented, refusal);
     const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
     if (refusal && !isUnlocked) return this.forget(waitingId);
@@ -283,10 +284,10 @@ function progress(key: MessageKey): void {
   log.trace("QUEUE_HANDLER", key, () => ` TIME: [${nowText()}]`);
 }
 
-function accessEvent({ type, utcTimeZoneInfo, ...event }: IncomingEvent, presented: Presented): AccessEvent {
-  const { cntrlId, code, direction, time } = event;
+function accessEvent(event: IncomingEvent, presented: Presented): AccessEvent {
+  const { cntrlId, code, direction, time, type, utcTimeZoneInfo } = event;
   const fields = { cntrlId, code, direction, time, type: type.code, utcTimeZoneId: utcTimeZoneInfo.rowId };
-  return { ...fields, ...presented };
+  return { ...fields, instant: instantOf(event), ...presented };
 }
 
 /** A journal that was read late can bring thousands of cards without a holder, so these go to the console alone. */

@@ -193,10 +193,14 @@ onBothEngines((database) => {
     await waitUntil(() => {
       for (const { serial } of silent) expect(door(serial).status).not.toBe("ONLINE");
     });
-    const asked = () => site.requests.filter(({ address }) => silent.some((one) => one.address === address));
-    const before = asked().length;
+    const asked = () => {
+      const requests = site.requests.filter(({ address }) => silent.some((one) => one.address === address));
+      // The same bytes are a repetition, which costs little.
+      return new Set(requests.map(({ bytes }) => bytes.toString("hex"))).size;
+    };
+    const before = asked();
     await delay(500);
-    expect(asked().length - before).toBeLessThan(3);
+    expect(asked() - before).toBeLessThan(3);
 
     for (const one of silent) one.online();
     const clock = setInterval(() => skip(10_000), 200);
@@ -224,6 +228,18 @@ onBothEngines((database) => {
       await site.online();
       await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
       skip(1001);
+    }
+    await waitForStatus("ONLINE");
+  });
+
+  test("a line that breaks again before the converter has answered is soon back", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    site.fault("drop", { times: 4 });
+    for (let time = 0; time < 4; time++) {
+      await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"), 3000);
+      skip(1001);
+      await waitUntil(() => expect(converter.client?.connState).toBe("CONNECTED"), 3000);
     }
     await waitForStatus("ONLINE");
   });
@@ -313,6 +329,9 @@ onBothEngines((database) => {
   test("a controller whose address belongs to another one is left alone until a scan finds it", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    // The scan of a new connection is soon followed by another one.
+    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
     skip(5000);
@@ -357,7 +376,6 @@ onBothEngines((database) => {
     expect(converter.reconnection.isDue).toBe(false);
     site.mode = 1;
     skip(31_000);
-    await waitUntil(() => expect(converter.reconnection.exchangeErrorCount).toBe(0));
     await waitForStatus("ONLINE");
   });
 

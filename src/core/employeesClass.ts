@@ -251,10 +251,15 @@ function about(id: number, failed?: BasicResponse): string {
 }
 
 async function releaseCards(employeeId: number): Promise<BasicResponse> {
+  const cards = await models.Identifier.getByEmployee(employeeId);
   const released = await models.Identifier.deleteWorker(employeeId);
   const isReleased = isOk(released);
   const key = isReleased ? "IDENTIFIERS_REMOVE_TO_WORKER_OK" : "IDENTIFIERS_REMOVED_EMPLOYEE_ERROR";
   system.journal("DELETE_EMPLOYEE", key, about(employeeId, isReleased ? undefined : released));
   __ResponseAction.employeeLog(key, { employeeId }, system.user, employeeId);
+  for (const { id } of isReleased && isOk(cards) ? cards.data : []) {
+    const note = { id, employeeId };
+    __ResponseAction.identifierLog("IDENTIFIER_DELETE_EMPLOYEE_OK", note, id, system.user, employeeId);
+  }
   return released;
 }

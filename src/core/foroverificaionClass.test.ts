@@ -65,6 +65,7 @@ onBothEngines((database) => {
         emploeeProps,
         code: "000000C2448A",
         time: 5,
+        instant: 3,
         type: 2,
         direction: 0,
         entityId: OFFICE,
@@ -95,7 +96,7 @@ onBothEngines((database) => {
     expect(all.shown[0]).toEqual({
       ...{ fullName: "Anna Berg", shortName: "", position: "", imgDist: "", department: "Office" },
       ...{ sex: null, personalNumber: null, description: null, comment: null, workZone: "Office" },
-      ...{ identifier: "000000C2448A", time: 5, direction: 0, directionType: 2 },
+      ...{ identifier: "000000C2448A", time: 5, instant: 3, direction: 0, directionType: 2 },
     });
     expect(readsZone).toHaveBeenCalledTimes(1);
     pass({ ...event, direction: 1, entityId: YARD });

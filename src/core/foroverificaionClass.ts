@@ -2,12 +2,13 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
+import type { AccessGateWayEventRow } from "../models/accessGateWay.ts";
 import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { createWebServer } from "../utils/webServer.ts";
 import type { AccessEvent, AccessGateWayClass } from "./accessGatewayClass.ts";
-import { codeDec2Hex_ } from "./cardNumbers.ts";
+import { codeDec2Hex_, instantAt } from "./helpers.ts";
 import { withStatus } from "./outcome.ts";
 import { isSeen, readFilter } from "./photoVerification/filter.ts";
 import { log } from "./photoVerification/log.ts";
@@ -91,14 +92,22 @@ export class FotoVerificationClass {
     return attempt(async () => {
       const asked = readFilter(filter);
       const records = unwrap(await this.models.AccessGateWayEvent.history(0, HISTORY));
-      const seen = records.flatMap(({ employee, departments, entity, number, ...record }) => {
+      const instants = await Promise.all(records.map((record) => this.instantOf(record)));
+      const seen = records.flatMap(({ employee, departments, entity, number, ...record }, place) => {
         const [department] = departments ?? [];
         if (!employee || !isSeen(asked, { ...record, departmentId: department?.id })) return [];
-        const place = { department: department?.name ?? null, workZone: entity?.name ?? null };
-        return [snapshotOf(employee, { ...record, ...place, identifier: codeDec2Hex_(String(number)) })];
+        const names = { department: department?.name ?? null, workZone: entity?.name ?? null };
+        const passage = { identifier: codeDec2Hex_(String(number)), instant: instants[place] ?? 0 };
+        return [snapshotOf(employee, { ...record, ...names, ...passage })];
       });
+      seen.sort((one, other) => other.instant - one.instant);
       return ok("Pull and filtering event done successfully", seen.slice(0, limit));
     });
+  }
+
+  private async instantOf({ time, utcTimeZoneId, createdAt }: AccessGateWayEventRow): Promise<number> {
+    const offset = utcTimeZoneId ? await this.models.utcTimeZone.getGMTOffset(utcTimeZoneId) : undefined;
+    return instantAt(time ?? 0, offset && isOk(offset) ? offset.data : undefined, createdAt.getTime());
   }
 
   private async startListenWithtrys(): Promise<BasicResponse<number>> {

@@ -15,6 +15,14 @@ export function timeDiff(first: number, second: number, target: number): boolean
   return Math.abs(first - second) >= target;
 }
 
+/**
+ * The instant of what happened at a time on a door's clock. We can't have heard of it before: a clock that is ahead, or
+ * one whose zone isn't known, tells no more than that.
+ */
+export function instantAt(doorTime: number, offset: number | undefined, heardAt: number): number {
+  return offset === undefined ? heardAt : Math.min(doorTime - offset, heardAt);
+}
+
 /** The server's time of day down to the millisecond, for lines that tell how long something takes. */
 export function nowText(now = new Date()): string {
   return `${now.toTimeString().slice(0, 8)}:${String(now.getMilliseconds()).padStart(3, "0")}`;

@@ -1,6 +1,6 @@
 import { checkLogLevel, Loglevel } from "../utils/logger.ts";
 import type { BasicResponse } from "../utils/response.ts";
-import type { ResultStatus } from "./genericTypes.ts";
+import { ResultStatus as CommonStatus, type ResultStatus } from "./genericTypes.ts";
 import { __ResponseAction } from "./global.ts";
 import type { Outcome } from "./outcome.ts";
 import type { SMess } from "./responseAction.ts";
@@ -86,9 +86,12 @@ export class ModuleLog {
 
 const NO_MESSAGE = "UNEXPTED_ERROR_NOT_KEY";
 
-/** The message about the end of a step: the one that the catalogue names after the step and the status, if it has one. */
+/**
+ * The message about the end of a step: the one that the catalogue names after the step and the status, if it has one. A
+ * status that belongs to one refusal alone is the key itself.
+ */
 export function outcomeKey(step: string, status: ResultStatus): MessageKey {
-  const own = `${step}_${status}`;
+  const own = Object.hasOwn(CommonStatus, status) ? `${step}_${status}` : status;
   if (Object.hasOwn(SystemMessage, own)) return own as MessageKey;
   return status === "ERROR_NOT_FOUND" ? "REPORT_DATA_NOT_FOUND" : NO_MESSAGE;
 }

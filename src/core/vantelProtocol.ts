@@ -18,6 +18,11 @@ export { describePacket } from "./protocol/describePacket.ts";
 export { ErrorCodeNames, type ProtocolError } from "./protocol/errorCode.ts";
 export { type IncomingDataPack, VantelIncomingPacket } from "./protocol/incomingPacket.ts";
 export { buildFirmwareTcpPacket, firmwareTcpReplyBlockNo } from "./protocol/loaderPacket.ts";
-export { addressOf, type OutgoingDataPack, VantelOutgoingPacket } from "./protocol/outgoingPacket.ts";
-export { linesOf, replyTo } from "./protocol/replyTo.ts";
+export {
+  addressOf,
+  isRepeatable,
+  type OutgoingDataPack,
+  VantelOutgoingPacket,
+} from "./protocol/outgoingPacket.ts";
+export { isDamaged, linesOf, replyTo } from "./protocol/replyTo.ts";
 export { HEADER_BYTE } from "./protocol/wire.ts";

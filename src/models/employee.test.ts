@@ -5,7 +5,7 @@ import { dataOf } from "../../test/support/results.ts";
 import type { NewEmployee } from "./employee.ts";
 import type { Models } from "./registry.ts";
 
-onBothEngines((database, dialect) => {
+onBothEngines((database) => {
   let models: Models;
   let Employee: Models["Employee"];
   let heard: ReturnType<typeof listenTo>;
@@ -47,7 +47,8 @@ onBothEngines((database, dialect) => {
     [{ fullName: "Alpha", isGuest: false }, { fullName: "Alpha", isGuest: true }, true],
     [{ fullName: "Alpha", shortName: "Al" }, { fullName: "Alpha" }, false],
     [{ fullName: "Alpha", shortName: "Al" }, { fullName: "Alpha", shortName: "A" }, true],
-    [{ fullName: "Alpha" }, { fullName: "Al_ha" }, true],
+    [{ fullName: "Alpha" }, { fullName: "Al_ha" }, false],
+    [{ fullName: "Иванов Иван" }, { fullName: "ИВАНОВ ИВАН" }, true],
     [{ fullName: "Al\\pha" }, { fullName: "Al\\pha" }, true],
   ])("beside %j, adding %j is refused: %s", async (stored, added, isRefused) => {
     const employee = { accessTypeSource: "allow", state: 1 };
@@ -306,7 +307,7 @@ onBothEngines((database, dialect) => {
     expect(await Employee.readAssigneeAndUnassigneeEmps({ ...others, offset: 1 })).toMatchObject({
       data: { recordsQty: 2, records: [{ fullName: "Жанна Ли" }] },
     });
-    const anna = await Employee.readAssigneeAndUnassigneeEmps({ ...members, whereLike: "aNNA" });
-    expect(anna.status).toBe(dialect === "sqlite" ? "OK" : "ERROR_NOT_FOUND");
+    const zaneta = await Employee.readAssigneeAndUnassigneeEmps({ ...members, whereLike: "żANE" });
+    expect(zaneta).toMatchObject({ data: { records: [{ fullName: "Żaneta" }] } });
   });
 });

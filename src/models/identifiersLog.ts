@@ -1,3 +1,4 @@
+import { Op } from "sequelize";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, primaryKey, type Row, reference, string, text } from "./database/columns.ts";
 import { ExchangeableModel, type Maybe, wrongIncomingData } from "./database/model.ts";
@@ -29,6 +30,27 @@ const sortable = {
   patternAssets: "patternAssets",
 } as const;
 
+/** After these the card belongs to whoever the entry names, or to nobody. */
+const given = [
+  "IDENTIFIER_ADD_OK",
+  "INDENTIFIER_ADD_OK",
+  "IDENTIFIER_GUEST_ADD_OK",
+  "IDENTIFIER_UPDATE_OK",
+  "IDENTIFIER_ADD_TO_EMPLOYEE_OK",
+  "IDENTIFIER_ADD_TO_GUEST_OK",
+  "EMPLOYEE_IDENTIFIER_ADD_OK",
+];
+
+/** These name who had the card until then. */
+const takenBack = ["IDENTIFIER_DELETE_EMPLOYEE_OK", "GUEST_PICK_UP_IDENTIFIER_OK", "IDENTIFIER_DELETE_OK"];
+
+/** Whose card it was at some time. */
+export interface FormerHolder {
+  employeeId: number | null;
+  /** Somebody has given it or taken it back since. */
+  hasChangedHands: boolean;
+}
+
 /** An entry with the person whose card it was then. */
 export type HistoryEntry = Pick<IdentifierLogRow, "id" | "time" | "user" | "codeEvent" | "patternAssets"> & {
   employee: { id: number | null; fullName: string; avatar: string };
@@ -56,6 +78,28 @@ export class IdentifierLog extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
+  /** Who had a card at an instant. What the entries don't tell is as it is now. */
+  async holderAt(
+    { id: identifierId, employeeId }: { id: number; employeeId: number | null },
+    instant: number,
+  ): Promise<FormerHolder> {
+    const columns = ["codeEvent", "employeeId"] as const;
+    const changes = { identifierId, codeEvent: [...given, ...takenBack] };
+    const since = await this.table.find({ columns, where: { ...changes, time: { [Op.gt]: instant } } });
+    if (since.length === 0) return { employeeId, hasChangedHands: false };
+    const [last] = await this.table.find({
+      columns,
+      where: { ...changes, time: { [Op.lte]: instant } },
+      order: [
+        ["time", "DESC"],
+        ["id", "DESC"],
+      ],
+      limit: 1,
+    });
+    const holder = last ? holderAfter(last) : employeeId;
+    return { employeeId: holder, hasChangedHands: since.some((entry) => holderAfter(entry) !== holder) };
+  }
+
   read(identifierId: number, query: Maybe<PageQuery>): Promise<BasicResponse<FoundPage<HistoryEntry>>> {
     return attempt(async () => {
       if (!isComplete(query)) return wrongIncomingData(identifierId, query);
@@ -70,4 +114,8 @@ export class IdentifierLog extends ExchangeableModel<Columns> {
       return ok("Pull data employees", { ...totals, data: entries });
     }, reduceModelResponse);
   }
+}
+
+function holderAfter({ codeEvent, employeeId }: Pick<IdentifierLogRow, "codeEvent" | "employeeId">) {
+  return takenBack.includes(codeEvent ?? "") ? null : employeeId;
 }

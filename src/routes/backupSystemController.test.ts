@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import sqlite3 from "sqlite3";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { dataDirectory } from "../../test/support/dataDirectory.ts";
+import { sqlite3 } from "../utils/sqlite3.ts";
 import type { BackupFile } from "./backupSystemController.ts";
 
 const { serveApi } = await import("../../test/support/api.ts");

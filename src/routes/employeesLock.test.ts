@@ -50,8 +50,9 @@ test("an absence is kept, shown as the nearest, and refuses another one that tou
     ...{ status: 500, messageCode: "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS", data: {} },
     message: "Time with a given period already exists",
   });
-  expect(api.journal.map(({ messageKey }) => messageKey)).toContain(
-    "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS",
+  const errors = api.journal.filter(({ facility }) => facility === "ERROR");
+  expect(new Set(errors.map(({ messageKey }) => messageKey))).toEqual(
+    new Set(["LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS"]),
   );
 
   const own = `/reason-lock-employee/${added.data.id}`;

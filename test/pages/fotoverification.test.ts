@@ -24,7 +24,14 @@ const soon = <T>(value: () => T) => expect.poll(value, { timeout: 10_000 });
 
 const names = ["Anna Berg", "Bertram von Hohenstein-Wittelsbach", "Carla Eck", "Иванов Иван Иванович"];
 
-const snapshot = (place: number, change: Partial<Snapshot> = {}): Snapshot => ({
+/** Half past ten, at a door three hours ahead of UTC. */
+const START = Date.UTC(2025, 2, 12, 10, 30);
+const OFFSET = 3 * 3_600_000;
+
+const snapshot = (
+  place: number,
+  { time = START - place * 1000, ...change }: Partial<Snapshot> = {},
+): Snapshot => ({
   fullName: names[place % names.length] ?? "",
   shortName: null,
   sex: null,
@@ -36,7 +43,8 @@ const snapshot = (place: number, change: Partial<Snapshot> = {}): Snapshot => ({
   imgDist: place % 5 === 4 ? null : `./uploads/employees-avatar/${place % 3}.svg`,
   workZone: "Assembly hall",
   identifier: "000000C2448A",
-  time: Date.UTC(2025, 2, 12, 10, 30, 59 - place),
+  time,
+  instant: (time ?? 0) - OFFSET,
   direction: place % 2,
   directionType: [8, 2, 3][place % 3] ?? 8,
   ...change,
@@ -77,8 +85,9 @@ async function replaceSocket(page: Page): Promise<WebSocketRoute> {
   return connected;
 }
 
-const show = (socket: WebSocketRoute, ...change: Parameters<typeof snapshot>) =>
-  socket.send(JSON.stringify(snapshot(...change)));
+/** Those who pass now come after those of the list, each a second after the one before. */
+const show = (socket: WebSocketRoute, place: number, change: Partial<Snapshot> = {}) =>
+  socket.send(JSON.stringify(snapshot(place, { time: START + (place + 1) * 1000, ...change })));
 
 const card = (page: Page) => page.locator(".j-passage");
 const rows = (page: Page) => page.locator(".passage-list tbody tr");
@@ -91,7 +100,7 @@ test("photo verification looks right", async () => {
   const badge = async (page: Page) => {
     const socket = await replaceSocket(page);
     await rows(page).nth(9).waitFor();
-    show(socket, 10, { fullName: names[1], time: Date.UTC(2025, 2, 12, 10, 31) });
+    show(socket, 10, { fullName: names[1] });
     await page.getByText("Personal number:").waitFor();
     await page.waitForLoadState("networkidle");
   };
@@ -181,8 +190,7 @@ test("whoever passes while the list is on its way is in it once", async () => {
   const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(2) } });
   const bringList = await holdBack(page, /verification.event/);
   const socket = await replaceSocket(page);
-  for (const [place, fullName] of ["Dora", "Emil", "Anna Berg"].entries())
-    show(socket, place ? 10 + place : 10, { fullName });
+  for (const [place, fullName] of ["Dora", "Emil", "Anna Berg"].entries()) show(socket, place, { fullName });
   await rows(page).getByText("Emil").waitFor();
   await bringList();
   await rows(page)
@@ -192,11 +200,36 @@ test("whoever passes while the list is on its way is in it once", async () => {
     (await rows(page).locator("td:nth-child(2) div").allInnerTexts()).map((name) => name.replace(" ?", ""));
   expect(await listedNames()).toEqual(["Emil", "Dora", names[0], names[1]]);
   // The list was quicker than the socket.
-  show(socket, 0);
+  show(socket, 0, { time: START });
   await soon(listedNames).toEqual(["Anna Berg", "Emil", "Dora", names[1]]);
   // Somebody else has a copy of the card.
-  show(socket, 0, { workZone: "Yard" });
-  await soon(listedNames).toEqual(["Anna Berg", "Anna Berg", "Emil", "Dora", names[1]]);
+  show(socket, 0, { time: START, workZone: "Yard" });
+  await soon(listedNames).toEqual(["Anna Berg", "Emil", "Dora", "Anna Berg", names[1]]);
+  await page.context().close();
+});
+
+test("whoever passed minutes ago comes into the list at their place, and leaves the card as it is", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(2) } });
+  const bringList = await holdBack(page, /verification.event/);
+  const socket = await replaceSocket(page);
+  const minutesAgo = (minutes: number, fullName: string) =>
+    show(socket, 5, { fullName, time: START - minutes * 60_000 });
+  minutesAgo(9, "Carl");
+  await card(page).getByText("Carl").waitFor();
+  // By now others have passed, at doors whose line has held.
+  await bringList();
+  await card(page).getByText("Surname Name").waitFor();
+  minutesAgo(8, "Dora");
+  await rows(page).getByText("Dora").waitFor();
+  // A clock that is slow, in another time zone.
+  const hour = 3_600_000;
+  show(socket, 0, { fullName: "Emil", time: START - hour, instant: START - 5000 - OFFSET });
+  await card(page).getByText("Emil").waitFor();
+  minutesAgo(7, "Fred");
+  await soon(() => rows(page).locator("td:nth-child(2) div").allInnerTexts()).toEqual([
+    ...["Anna Berg ?", names[1], "Fred", "Dora", "Carl"],
+  ]);
+  await card(page).getByText("Emil").waitFor();
   await page.context().close();
 });
 

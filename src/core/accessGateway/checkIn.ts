@@ -5,29 +5,33 @@ import { type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
 import { setting } from "../settings.ts";
 import { EventType } from "../vantel_event_info.ts";
+import { instantOf } from "./instant.ts";
 import { log } from "./log.ts";
 import type { IncomingEvent, Presented } from "./types.ts";
 
 const NO_CARD = /^0*$/;
 const nobody: Presented = { identId: null, emploeeProps: null };
 
+/** A card has changed hands since an event only if that is older. The clocks of the doors are no more precise. */
+const FRESH_MS = 10_000;
+
 /**
- * Finds the holder of a card; `refusal` tells why there is none. A card that nobody knows is added, if the settings
+ * Finds who held a card then; `refusal` tells why there is nobody. A card that nobody knows is added, if the settings
  * allow it.
  */
 export async function checkInHolder(
   models: Models,
-  code: string,
-  isWeigandMode: boolean | null,
+  event: IncomingEvent & { code: string },
 ): Promise<Presented & { refusal?: BasicResponse }> {
+  const { code, isWeigandMode } = event;
   const found = await lookUp(models, code);
-  if (isOk(found)) return checkInEmploee(models, found.data);
+  if (isOk(found)) return checkInEmploee(models, found.data, event);
   if (!isAddingAllowed()) return { ...nobody, refusal: found };
   const added =
     isWeigandMode === null
       ? failure("ERROR_INVALID_DATA", "Wrong incoming data.")
       : await addIdentifierToSystem(models, code);
-  if (isOk(added)) return checkInEmploee(models, added.data);
+  if (isOk(added)) return checkInEmploee(models, added.data, event);
   log.journal("CHECKIN_CODE", "IDENTIFIER_AUTO_ADD_ERROR", because(added));
   return { ...nobody, refusal: added };
 }
@@ -38,14 +42,15 @@ export async function checkInHolder(
  */
 export async function findCard(
   models: Models,
-  { code, type }: IncomingEvent,
+  event: IncomingEvent,
   description: string,
 ): Promise<Presented> {
+  const { code, type } = event;
   if (code === null) return nobody;
   const found = await lookUp(models, code);
   if (isOk(found)) {
     const isRefused = type.code === EventType.EVENT_KEY_NOT_FOUND && !NO_CARD.test(code);
-    const { emploeeProps } = isRefused ? await checkInEmploee(models, found.data) : nobody;
+    const { emploeeProps } = isRefused ? await checkInEmploee(models, found.data, event) : nobody;
     return { identId: found.data.id, emploeeProps };
   }
   if (!isAddingAllowed()) return nobody;
@@ -67,13 +72,26 @@ async function lookUp({ Identifier }: Models, code: string) {
   return found;
 }
 
-async function checkInEmploee({ Employee }: Models, identProps: IdentifierRecord) {
-  const { id: identId, employeeId } = identProps;
-  const employee = employeeId
-    ? answered(await Employee.checkInCode(employeeId, identId))
-    : failure("ERROR_ACCESS_DENIED", "Identifier is not assigned to an employee.");
-  if (isOk(employee)) return { identId, identProps, emploeeProps: employee.data };
-  return { identId, identProps, emploeeProps: null, refusal: employee };
+async function checkInEmploee(models: Models, card: IdentifierRecord, event: IncomingEvent) {
+  const { employeeId, hasChangedHands } = await holderOf(models, card, event);
+  const presented = { identId: card.id, identProps: { ...card, employeeId }, hasChangedHands };
+  if (!employeeId) {
+    const refusal = failure("ERROR_ACCESS_DENIED", "Identifier is not assigned to an employee.");
+    return { ...presented, emploeeProps: null, refusal };
+  }
+  const { Employee } = models;
+  const employee = answered(
+    await (hasChangedHands ? Employee.readData(employeeId) : Employee.checkInCode(employeeId, card.id)),
+  );
+  if (isOk(employee)) return { ...presented, emploeeProps: employee.data };
+  return { ...presented, emploeeProps: null, refusal: employee };
+}
+
+/** A journal that was read late tells of people who have given their cards back since. */
+async function holderOf({ IdentifierLog }: Models, card: IdentifierRecord, event: IncomingEvent) {
+  const instant = instantOf(event);
+  if (Date.now() - instant > FRESH_MS) return IdentifierLog.holderAt(card, instant);
+  return { employeeId: card.employeeId, hasChangedHands: false };
 }
 
 async function addIdentifierToSystem({ Identifier }: Models, number: string) {

@@ -14,7 +14,7 @@ export interface IncomingEvent {
   /** A number of `EventType`, and its name. */
   type: { code: number; name?: string };
   /** The time zone of the controller; it has no row while no zone is chosen. */
-  utcTimeZoneInfo: { id: number; rowId: number | null };
+  utcTimeZoneInfo: { id: number; rowId: number | null; GMTOffset?: number };
   isWeigandMode: boolean | null;
   /** Of its row, if it waits in one. */
   waitingId?: number;
@@ -26,6 +26,8 @@ export interface Presented {
   /** Only of a card that was let in or refused for itself. */
   identProps?: IdentifierRecord;
   emploeeProps: DetailedEmployee | null;
+  /** Since the event the card was taken back, or somebody else has got it. */
+  hasChangedHands?: boolean;
 }
 
 /** An event on its way into the journal. */
@@ -34,6 +36,8 @@ export interface AccessEvent
     Pick<IncomingEvent, "cntrlId" | "code" | "direction" | "time"> {
   type: number;
   utcTimeZoneId: number | null;
+  /** The time as an instant, by which events of different doors can be compared. */
+  instant: number;
   /* What each of its records adds */
   entityId?: number | null;
   passPointId?: number | null;

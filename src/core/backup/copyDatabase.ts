@@ -1,5 +1,5 @@
 import { promisify } from "node:util";
-import sqlite3 from "sqlite3";
+import { type Database, sqlite3 } from "../../utils/sqlite3.ts";
 
 /** Pages that one step copies. Whoever wants to write waits no longer than for one. */
 const STEP = 1000;
@@ -11,7 +11,7 @@ interface Backup {
   step(pages: number, done: (error: Error | null, isComplete: boolean) => void): void;
   finish(done: () => void): void;
 }
-type Source = sqlite3.Database & {
+type Source = Database & {
   backup(destination: string, begun: (error: Error | null) => void): Backup;
 };
 

@@ -1,9 +1,12 @@
-import { type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { type IncomingDataPack, VantelIncomingPacket } from "../vantelProtocol.ts";
 import { answerOf } from "./command.ts";
 import { readMemory, SETTINGS_BLOCK, writeMemory } from "./memory.ts";
 import type { Bus, Controller } from "./types.ts";
 
-const MOST_ATTEMPTS = 6;
+/** How often something is sent in all that is refused, or that the converter gets no answer to. */
+const MOST_REFUSALS = 6;
+const MOST_LOSSES = 3;
 
 /**
  * The zones and cards of a controller, in all banks that hold them. Only a refusal is answered as a failure. A controller
@@ -22,39 +25,62 @@ export class Banks {
   }
 
   /** The same stretch of each bank. */
-  async read(address: number, size: number): Promise<Uint8Array[]> {
-    const { header, line } = this.bus;
+  async read(address: number, size: number): Promise<BasicResponse<Uint8Array[]>> {
     const stretches: Uint8Array[] = [];
     for (const bank of this.numbers) {
-      const { idOnBus } = this.controller.props;
-      const read = await readMemory(idOnBus, header, SETTINGS_BLOCK, bank, address, size, line);
-      stretches.push(answerOf(unwrap(unlessSilent(this.controller, read))));
+      const read = await insist(this.controller, () => this.readBank(bank, address, size));
+      if (!isOk(read)) return read as BasicResponse<never>;
+      stretches.push(read.data);
     }
-    return stretches;
+    return ok("Read done successfully.", stretches);
   }
 
   /** A failure in one bank doesn't keep the bytes from the other. */
   async write(address: number, bytes: Uint8Array): Promise<BasicResponse<undefined>> {
-    const refusals: (BasicResponse<never> | undefined)[] = [];
-    for (const bank of this.numbers) refusals.push(await this.insist(bank, address, bytes));
-    return refusals.find((refusal) => refusal) ?? ok("Write done successfully.");
+    const { header, line } = this.bus;
+    const results: BasicResponse[] = [];
+    for (const bank of this.numbers) {
+      const write = () =>
+        writeMemory(this.controller.props.idOnBus, header, SETTINGS_BLOCK, bank, address, bytes, line);
+      results.push(await insist(this.controller, write));
+    }
+    const refusal = results.find((result) => !isOk(result));
+    return (refusal as BasicResponse<never> | undefined) ?? ok("Write done successfully.");
   }
 
-  /** Answers only with a refusal. */
-  private async insist(
-    bank: number,
-    address: number,
-    bytes: Uint8Array,
-  ): Promise<BasicResponse<never> | undefined> {
+  private async readBank(bank: number, address: number, size: number): Promise<BasicResponse<Uint8Array>> {
     const { header, line } = this.bus;
-    for (let attempts = 1; ; attempts++) {
-      const { idOnBus } = this.controller.props;
-      const written = await writeMemory(idOnBus, header, SETTINGS_BLOCK, bank, address, bytes, line);
-      if (isOk(written)) return undefined;
-      if (written.status !== "ERROR_INVALID_HANDLE") unlessSilent(this.controller, written);
-      if (attempts === MOST_ATTEMPTS) return written as BasicResponse<never>;
-    }
+    const { idOnBus } = this.controller.props;
+    const read = await readMemory(idOnBus, header, SETTINGS_BLOCK, bank, address, size, line);
+    if (!isOk(read)) return read as BasicResponse<never>;
+    const bytes = answerOf(read.data);
+    return bytes.length < size ? failure("ERROR_BAD_LENGTH", "Read too few bytes") : ok(read.message, bytes);
   }
+}
+
+/** Repeats an exchange with a controller until it succeeds. Only a refusal is answered as a failure. */
+export async function insist<T>(
+  controller: Controller,
+  exchange: () => Promise<BasicResponse<T>>,
+): Promise<BasicResponse<T>> {
+  for (let tries = 1; ; tries++) {
+    const result = await exchange();
+    if (isOk(result)) return result;
+    const isRefused = isRefusal(result);
+    // The line itself has waited for long, and more than once.
+    const isSilent = result.status === "ERROR_TIMEOUT" || tries >= MOST_LOSSES;
+    if (!isRefused && isSilent) unlessSilent(controller, result);
+    if (isRefused && tries >= MOST_REFUSALS) return result;
+  }
+}
+
+/** Whether the controller says no, or the converter in its place: it can take exception to the bytes of a single cell. */
+function isRefusal({ data, status }: BasicResponse): boolean {
+  const packet = data instanceof VantelIncomingPacket ? data.getDataPacket() : (data as IncomingDataPack);
+  const code = packet?.error?.code;
+  return code === undefined
+    ? status === "ERROR_INVALID_HANDLE"
+    : code !== "" && code !== "UNKNOWN_CONTROLLER";
 }
 
 /** Leaves a controller that doesn't answer alone for a while, and ends the run. */

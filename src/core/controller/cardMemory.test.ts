@@ -111,6 +111,6 @@ test("repeats what was refused, gives up in the end, and leaves a silent control
   const silent = lineAnswering("");
   const memory = new CardMemory(controllerWith({}, setRepairState), { header: HEADER_BYTE, line: silent });
   await expect(memory.clear(0, 8)).rejects.toMatchObject({ status: "ERROR_NOT_READY" });
-  expect(silent.requests).toHaveLength(1);
+  expect(silent.requests).toHaveLength(3);
   expect(setRepairState).toHaveBeenCalledOnce();
 });

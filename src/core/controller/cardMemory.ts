@@ -1,5 +1,5 @@
-import { type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
-import { Banks, unlessSilent } from "./banks.ts";
+import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { Banks, insist } from "./banks.ts";
 import { cardSize } from "./cardCells.ts";
 import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
 import { readLastIdentifierPointer } from "./registers.ts";
@@ -51,10 +51,11 @@ export class CardMemory {
   /** How many cells there are up to the last one that ever held a card: the controller's pointer never falls. */
   async countCells(): Promise<number> {
     const { header, line } = this.bus;
-    const read = await readLastIdentifierPointer(this.controller.props.idOnBus, header, line);
-    const pointer = unwrap(unlessSilent(this.controller, read));
-    if (POINTERS_TO_NOTHING.includes(pointer)) return this.capacity;
-    const cells = Math.ceil((pointer - CARDS_BASE_ADDRESS) / this.cellSize);
+    const read = await insist(this.controller, () =>
+      readLastIdentifierPointer(this.controller.props.idOnBus, header, line),
+    );
+    if (!isOk(read) || POINTERS_TO_NOTHING.includes(read.data)) return this.capacity;
+    const cells = Math.ceil((read.data - CARDS_BASE_ADDRESS) / this.cellSize);
     return Math.min(Math.max(cells, 0), this.capacity);
   }
 }

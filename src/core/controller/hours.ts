@@ -1,4 +1,4 @@
-import { attempt, type BasicResponse, failure, found, isOk, ok } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, found, isOk, ok, unwrap } from "../../utils/response.ts";
 import { Banks } from "./banks.ts";
 import type { ControllerSyncProccess } from "./fullWriteStages.ts";
 import { log } from "./log.ts";
@@ -98,7 +98,7 @@ export async function writePeriodToController(
   if (periods.length === 0 || periods.length > TIMEZONE_COUNT)
     return failure("ERROR_INVALID_PARAMETER", `A controller takes 1 to 7 periods, not ${periods.length}`);
   const banks = new Banks(controller, bus);
-  const standing = await banks.read(TIMEZONES_BASE_ADDRESS, periods.length * TIMEZONE_SIZE);
+  const standing = unwrap(await banks.read(TIMEZONES_BASE_ADDRESS, periods.length * TIMEZONE_SIZE));
   const refusals: BasicResponse<undefined>[] = [];
   for (const [slot, record] of periods.map(fillTimePeriodToBuffer).entries()) {
     const start = slot * TIMEZONE_SIZE;

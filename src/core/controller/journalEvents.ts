@@ -187,6 +187,6 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     flags,
     time: epochTime,
     direction: inverseDirection ? EventSource.reverse(source) : source,
-    utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId },
+    utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId, GMTOffset: utcTimeZone.GMTOffset },
   };
 }

@@ -1,5 +1,5 @@
 import { attempt, failure, isOk, ok, unwrap } from "../../utils/response.ts";
-import { unlessSilent } from "./banks.ts";
+import { insist } from "./banks.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
@@ -70,9 +70,7 @@ async function restartJournal(controller: Controller, bus: Bus): Promise<number>
   const { header, line } = bus;
   await expectJournalHome(controller, bus);
   const place = [REGISTER_BLOCK, 0, EVENT_WRITE_POINTER_ADDRESS] as const;
-  const restarted = await writeMemory(props.idOnBus, header, ...place, [0, 0, 0, 0], line);
-  if (restarted.status === "ERROR_INVALID_HANDLE") throw restarted;
-  unlessSilent(controller, restarted);
+  unwrap(await insist(controller, () => writeMemory(props.idOnBus, header, ...place, [0, 0, 0, 0], line)));
 
   // Some controllers acknowledge that and go on in their old ring, with old fires in it.
   let pointer = 0;

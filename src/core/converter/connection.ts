@@ -1,12 +1,16 @@
 import type { Line } from "../controllerClass.ts";
 import type { VantelClient, WriteResult } from "../vantelClient.ts";
-import { addressOf, CMD_TYPE, VantelOutgoingPacket } from "../vantelProtocol.ts";
+import { addressOf, CMD_TYPE, isDamaged, isRepeatable, VantelOutgoingPacket } from "../vantelProtocol.ts";
+import { AnswerTime } from "./answerTime.ts";
 import type { Silence } from "./silence.ts";
 
 type Request = Parameters<VantelClient["write"]>;
 
 /** In milliseconds, for an answer to a command that others wait for. */
 const HURRIED_ANSWER = 300;
+
+/** How often a request goes out again as soon as its answer is overdue, before somebody slow is waited for. */
+const QUICK_TRIES = 2;
 
 const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 
@@ -20,6 +24,7 @@ export class Connection implements Line {
   /** How many requests have gone out. */
   sent = 0;
   private isOver = false;
+  private readonly answerTime = new AnswerTime();
 
   constructor(
     readonly client: VantelClient,
@@ -64,13 +69,36 @@ export class Connection implements Line {
   private async send(request: Request, onSilence: (address: number) => void): Promise<WriteResult> {
     if (this.isOver) return { status: "ERROR_WRITE_FAULT", message: "Connection set close by host." };
     this.sent++;
-    const reply = await this.client.write(...request);
-    const address = typeof request[0] === "string" ? 0 : addressOf(request[0]);
+    const address = typeof request[0] === "string" ? 0 : (addressOf(request[0]) ?? 0);
+    const reply = await this.insist(request, this.silence.has(address) ? 0 : QUICK_TRIES);
+    const [, , , isFrame] = request;
+    this.hasAnswered ||= isFrame !== undefined && !isUnanswered(reply);
     if (!address) return reply;
     if (!isUnanswered(reply)) this.silence.hear(address);
     else if (!this.isOver && !isUnanswered(await this.client.write(whoAreYou))) onSilence(address);
     return reply;
   }
+
+  /** Any answer on a bus may get lost. That costs little more than the time which answers take there. */
+  private async insist(request: Request, quickTries: number): Promise<WriteResult> {
+    const [data, withResponse, timeout, findReply] = request;
+    const isPlain = findReply !== undefined && timeout === undefined;
+    const begin = performance.now();
+    if (isPlain && typeof data !== "string" && isRepeatable(data))
+      for (let tries = 0; tries < quickTries; tries++) {
+        const reply = await this.client.write(data, withResponse, this.answerTime.limit, findReply);
+        if (!isUnanswered(reply)) this.answerTime.learn(performance.now() - begin);
+        if (!isLost(reply) || this.isOver) return reply;
+      }
+    const reply = await this.client.write(...request);
+    if (isPlain && !isUnanswered(reply)) this.answerTime.learn(performance.now() - begin);
+    return reply;
+  }
+}
+
+function isLost(reply: WriteResult): boolean {
+  if (reply.status !== "OK") return reply.status === "ERROR_TIMEOUT";
+  return reply.payload === null || isDamaged(reply.payload);
 }
 
 /** A serial line tells it by an empty reply. */

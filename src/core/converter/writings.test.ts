@@ -420,6 +420,21 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
   });
 
+  test("a cell that the converter answers with an error keeps nobody else out", async () => {
+    await drive({});
+    site.controller(2).wornCells.add(3);
+    zone = await cards(10);
+    const [worn] = zone.splice(3, 1);
+    const all = [...zone, worn].flatMap((card) => card ?? []);
+    await change(4682, ...all.toReversed());
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(9));
+    zone = all;
+    push(4682);
+    await waitUntil(async () => expect(await history()).toContain("ERROR ann"));
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(9));
+    expect(door(4682).status).toBe("ONLINE");
+  });
+
   test("what waits with damaged texts is worked out anew", async () => {
     await drive({});
     const [card] = await cards(1);

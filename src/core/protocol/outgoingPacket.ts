@@ -1,5 +1,5 @@
 import { toHexString } from "../helpers.ts";
-import { TERMINATOR } from "./commands.ts";
+import { OP, TERMINATOR } from "./commands.ts";
 import { logger } from "./log.ts";
 import {
   isReordered,
@@ -11,6 +11,7 @@ import {
 } from "./packing.ts";
 import { REQUEST_ORDER } from "./wire.ts";
 
+const OPERATION = 4;
 const ADDRESS = 5;
 
 export interface OutgoingDataPack {
@@ -41,8 +42,17 @@ export class VantelOutgoingPacket {
 
 /** Whom a packed request is for. */
 export function addressOf(request: Uint8Array): number | undefined {
+  return bodyOf(request)[ADDRESS];
+}
+
+/** Whether a packed request does the same when it arrives twice. A door would open a second time. */
+export function isRepeatable(request: Uint8Array): boolean {
+  return bodyOf(request)[OPERATION] !== OP.OPEN_DOOR;
+}
+
+function bodyOf(request: Uint8Array): Uint8Array {
   const [command = 0] = request;
-  return toLogicalOrder(command, unpackRequest(request.subarray(1, -1)), REQUEST_ORDER)[ADDRESS];
+  return toLogicalOrder(command, unpackRequest(request.subarray(1, -1)), REQUEST_ORDER);
 }
 
 /**

@@ -1,4 +1,5 @@
 import { CMD_TYPE, isCommand, TERMINATOR } from "./commands.ts";
+import { parseError } from "./errorCode.ts";
 import { bodyOfFrame } from "./incomingPacket.ts";
 import { isText } from "./text.ts";
 
@@ -15,6 +16,12 @@ export function replyTo(id: number): (received: Uint8Array) => Uint8Array | unde
     for (const line of linesOf(received)) if (isCommand(line[0]) && answers(line, id)) return line;
     return undefined;
   };
+}
+
+/** Whether noise has damaged the reply, or the request on its way. */
+export function isDamaged(reply: Uint8Array): boolean {
+  if (reply[0] === CMD_TYPE.ERROR) return parseError(reply).code === "INVALID_CHECKSUM";
+  return isCommand(reply[0]) && !isText(reply) && bodyOfFrame(reply) === null;
 }
 
 /** Frames and lines of text with their terminators, as far as they are complete. */

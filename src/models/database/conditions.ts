@@ -62,9 +62,8 @@ export class Conditions {
 
   private anyOf(values: unknown[]): unknown {
     const list = values.map(wholeNumber).filter((number) => number !== null);
-    return this.isSqlite
-      ? { [Op.in]: Sequelize.literal(`(SELECT value FROM json_each('[${list}]'))`) }
-      : { [Op.eq]: Sequelize.literal(`ANY('{${list}}'::bigint[])`) };
+    const rows = this.isSqlite ? `value FROM json_each('[${list}]')` : `unnest('{${list}}'::bigint[])`;
+    return { [Op.in]: Sequelize.literal(`(SELECT ${rows})`) };
   }
 }
 

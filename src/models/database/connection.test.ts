@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
-import sqlite3 from "sqlite3";
 import { expect, test, vi } from "vitest";
 import { emptyDatabase, onBothEngines } from "../../../test/support/database.ts";
 import { DatabaseLine } from "../../../test/support/databaseLine.ts";
+import { sqlite3 } from "../../utils/sqlite3.ts";
 import { Connection } from "./connection.ts";
 import { openModels } from "./open.ts";
 

@@ -9,8 +9,8 @@ import {
   Transaction,
   type TransactionOptions,
 } from "sequelize";
-import sqlite3 from "sqlite3";
 import { SharedTurns } from "../../utils/sharedTurns.ts";
+import { sqlite3 } from "../../utils/sqlite3.ts";
 
 export type Engine =
   | { dialect: "sqlite"; storage: string }

@@ -66,6 +66,14 @@ onBothEngines((database) => {
     expect(await table.findById(created.id)).toEqual(created);
   });
 
+  test("a name has 255 characters at most", async () => {
+    const { table } = models.Entity;
+    const { id } = await table.insert({ name: "😀".repeat(255) });
+    const long = { name: "x".repeat(256) };
+    await expect(table.insert(long)).rejects.toThrow("too long");
+    await expect(table.update(long, { id })).rejects.toThrow("too long");
+  });
+
   test("a date that the database made itself is read as UTC", async () => {
     const { table } = models.ControllerAction;
     const { id } = await table.insert({ identifierId: 1, controllerId: 1, accessType: "", statusFlags: "" });
@@ -156,6 +164,20 @@ onBothEngines((database) => {
     await expect(table.page({ ...query, order: [["name", "up; DROP"]] }, sortable)).rejects.toThrow(
       "direction",
     );
+  });
+
+  test("a search takes the text as it stands, but for the case of its letters", async () => {
+    const { table } = models.Department;
+    const signs = String.raw`a[b]c^*?.+(d){2}|\$%_'"-&:e`;
+    const names = ["Иванов ИВАН", signs, "Straße", "İzmir", "ǆ", "Zoe\u0308", "x".repeat(255), "😀"];
+    await table.delete();
+    await table.insertAll(names.map((name) => ({ name, accessTypeSource: "allow" })));
+    const letters = ["иванов иВ", "STRAß", "İZ", "Ǆ", "OE\u0308", "😀", "X".repeat(255), "x".repeat(60_000)];
+    for (const text of [...letters, signs.toUpperCase(), ...signs, "(?i)x", "***=x", "[a-z]"]) {
+      const found = await table.find({ where: table.contains(text, ["name"]), order: [["id", "ASC"]] });
+      const expected = names.filter((name) => name.toLowerCase().includes(text.toLowerCase()));
+      expect([text, found.map(({ name }) => name)]).toEqual([text, expected]);
+    }
   });
 
   test("rows are sorted by a column of a referred row", async () => {

@@ -9,7 +9,7 @@ import {
   type WhereOptions,
 } from "sequelize";
 import { groupBy } from "../../utils/groupBy.ts";
-import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
+import { attributesOf, type Columns, LONGEST_STRING, type NewRow, type Row } from "./columns.ts";
 import { Conditions, matchesNothing } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
 import {
@@ -20,6 +20,7 @@ import {
   type RequestedOrder,
   reachedColumn,
 } from "./order.ts";
+import { searchPattern } from "./search.ts";
 
 /** Without a name it gets one after its table and columns. */
 export interface Index<Name extends string = string> {
@@ -288,18 +289,22 @@ export class Table<C extends Columns> {
   }
 
   /**
-   * Rows with the text in any of the columns; unless some are named, these are all string columns. No row holds a NUL
-   * character.
+   * Rows with the text in any of the columns, whatever the case of its letters; unless some are named, these are all string
+   * columns. No row holds a NUL character or a text much longer than the columns, for which the pattern would be too long.
    */
   contains(
     text: string,
     columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
   ): Where<C> {
-    if (text.includes("\0")) return { id: matchesNothing } as WhereOptions;
-    // To PostgreSQL alone a backslash means something in a pattern. The text's own wildcards work.
-    const like = { [Op.like]: `%${this.connection.isSqlite ? text : text.replaceAll("\\", "\\\\")}%` };
+    if (text.includes("\0") || text.length > 2 * LONGEST_STRING)
+      return { id: matchesNothing } as WhereOptions;
+    const { comparator, pattern } = searchPattern(text, this.connection.isSqlite);
     const found = columns.map((column) =>
-      typeof column === "string" ? { [column]: like } : Sequelize.where(column, like),
+      Sequelize.where(
+        typeof column === "string" ? this.reached(column) : column,
+        comparator,
+        pattern as never,
+      ),
     );
     return { [Op.or]: found } as WhereOptions;
   }

@@ -196,27 +196,14 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
   readShortDataEmployees(query: Maybe<PickerQuery & { selectedEmployees: Maybe<number[]> }>) {
     return attempt(async () => {
       if (!query?.selectedEmployees) return wrongIncomingData(query);
-      const { selectedEmployees, whereLike } = query;
-      const isSearch = whereLike.length > 0;
-      const id = isSearch ? await this.findIdsByStringAttrs(whereLike, selectedEmployees) : selectedEmployees;
-      const ids = await this.table.ids({ where: { id, state: notRemoved }, order: byName });
+      const chosen = { id: query.selectedEmployees, state: notRemoved };
+      const where = { [Op.and]: [chosen, this.search(query.whereLike)] };
+      const ids = await this.table.ids({ where, order: byName });
       const places = await placesOf(this.models, slice(ids, query));
       const records = await pickerRecords(this.models, places);
       if (records.length === 0) return noList();
       return ok("Get employees list done successfully.", { recordsQty: ids.length, records });
     }, reduceModelResponse);
-  }
-
-  /** Letter case doesn't count here. To the databases it does, except that of Latin letters on SQLite. */
-  async findIdsByStringAttrs(text: string, ids: readonly number[]): Promise<number[]> {
-    const searched = text.toLowerCase();
-    const found: number[] = [];
-    const where = { id: [...ids], state: notRemoved };
-    for await (const employees of this.table.blocks(where, { columns: textColumns }))
-      for (const employee of employees)
-        if (textColumns.some((name) => employee[name]?.toLowerCase().includes(searched)))
-          found.push(employee.id);
-    return found;
   }
 
   /** The members of a department, or those who belong to none. */

@@ -11,6 +11,8 @@ import { drawCard, drawList } from "./look.ts";
 
 const MOST_LISTED = 10;
 const AGAIN_MS = 10_000;
+/** The clocks of two doors can differ by so much. */
+const CLOCKS_MS = 10_000;
 
 /** Who passed, with a picture element of its own: a photo that comes late must not stand beside the next name. */
 export interface Passage {
@@ -27,17 +29,30 @@ let earlier: readonly Passage[] = [];
 /** Why there are none. */
 let notice = "";
 
-/** Shows who passes now. The one before moves into the list. */
+/** Shows who passes now. The one before moves into the list, where whoever passed long before them comes at once. */
 export function DrawEvent(snapshot?: Snapshot): void {
-  const before = shown ? [shown, ...earlier] : earlier;
-  shown = snapshot && withPhoto(snapshot);
-  drawCard(shown);
+  const passage = snapshot && withPhoto(snapshot);
   // The list may know of them already.
-  DrawOldEvents(before.filter((passage) => !isShown(passage.snapshot)));
+  const others = (shown ? [shown, ...earlier] : earlier).filter(
+    (other) => !snapshot || !isSame(other.snapshot, snapshot),
+  );
+  if (passage && isPast(passage, shown ?? earlier[0])) {
+    DrawOldEvents([passage, ...others.filter((other) => other !== shown)]);
+    return;
+  }
+  shown = passage;
+  drawCard(shown);
+  DrawOldEvents(others);
+}
+
+/** A door whose line was down tells of passages of minutes ago. */
+function isPast({ snapshot }: Passage, newest: Passage | undefined): boolean {
+  return newest !== undefined && snapshot.instant < newest.snapshot.instant - CLOCKS_MS;
 }
 
 function DrawOldEvents(passages: readonly Passage[], reason = notice): void {
-  earlier = passages.slice(0, MOST_LISTED);
+  const byTime = passages.toSorted((one, other) => other.snapshot.instant - one.snapshot.instant);
+  earlier = byTime.slice(0, MOST_LISTED);
   notice = reason;
   drawList(earlier, notice);
 }
@@ -73,6 +88,7 @@ export async function GetOldEvents(isPoll = false): Promise<void> {
     );
     const others = listed.filter((snapshot) => !isShown(snapshot)).map(withPhoto);
     DrawOldEvents([...since, ...others], sEmptyTable);
+    if (shown && isPast(shown, earlier[0])) DrawEvent();
   } else {
     DrawOldEvents(earlier, sLoadFailed);
     void pause(AGAIN_MS).then(() => (isWanted() ? GetOldEvents(true) : undefined));
