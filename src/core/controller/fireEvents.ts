@@ -9,7 +9,6 @@ import type { Controller } from "./types.ts";
 const FIRE_EVENT_MAX_AGE_MS = 60_000;
 
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
-export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3 } as const;
 const FIRE_EVENT_REASON = [
   "Off by command",
   "On by command",
@@ -18,6 +17,9 @@ const FIRE_EVENT_REASON = [
   "Off by temperature sensor",
   "On by temperature sensor",
 ];
+
+/** Those of the reasons that we look for. */
+export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3 } as const;
 
 /** The bits of the state that comes with a fire event. */
 const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
