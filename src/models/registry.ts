@@ -17,6 +17,7 @@ import { FireReport } from "./fireReport.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
+import { LockTime } from "./lockTimes.ts";
 import { ModePeriods } from "./modePeriods.ts";
 import { Parameter } from "./parameters.ts";
 import { PassPoint } from "./passPoints.ts";
@@ -53,6 +54,7 @@ export const modelClasses = {
   Identifier,
   IdentifierType,
   IdentifierLog,
+  LockTime,
   ModePeriods,
   Parameter,
   PassPoint,

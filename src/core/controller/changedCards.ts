@@ -1,5 +1,6 @@
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
+import { countCards } from "./cardSlots.ts";
 import { type Outcome, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
@@ -56,6 +57,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
       mustStop: () => hasRemovals(controller),
       settle,
     });
+    await countCards(controller);
     return ok("Cards are up to date");
   });
   // Their rules count the hours of the zone.
