@@ -232,6 +232,18 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
   });
 
+  test("a line that breaks again before the converter has answered is soon back", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    site.fault("drop", { times: 4 });
+    for (let time = 0; time < 4; time++) {
+      await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"), 3000);
+      skip(1001);
+      await waitUntil(() => expect(converter.client?.connState).toBe("CONNECTED"), 3000);
+    }
+    await waitForStatus("ONLINE");
+  });
+
   test("a long run gives way to everybody else, and goes on where it was over a new connection", async () => {
     await drive();
     await waitForStatus("ONLINE");
@@ -317,6 +329,9 @@ onBothEngines((database) => {
   test("a controller whose address belongs to another one is left alone until a scan finds it", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    // The scan of a new connection is soon followed by another one.
+    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
     skip(5000);
@@ -361,7 +376,6 @@ onBothEngines((database) => {
     expect(converter.reconnection.isDue).toBe(false);
     site.mode = 1;
     skip(31_000);
-    await waitUntil(() => expect(converter.reconnection.exchangeErrorCount).toBe(0));
     await waitForStatus("ONLINE");
   });
 

@@ -217,7 +217,6 @@ export class ConvertorClass {
   async restartLineAfterExchangeError(): Promise<void> {
     // A converter that dialled in has to close the line itself.
     if (!this.client || this.line.type === "SERVER") return;
-    this.reconnection.failExchange();
     await this.client.close();
   }
 
@@ -328,7 +327,7 @@ export class ConvertorClass {
       this.polling?.end();
       const connection = new Connection(client, this.silence, () => {
         this.queue.refuseAwaited();
-        if (connection.hasAnswered) this.reconnection.lose();
+        this.reconnection.lose(connection.hasAnswered);
         // What is asked of them is put off from now on.
         if (!this.disposed) setControllersOffline(this);
       });

@@ -40,6 +40,8 @@ export interface SystemLogQueues {
 
 /** The histories of people and cards, once their tables are open. */
 export interface Histories {
+  /** Holds back what the transaction in force can still undo. */
+  readonly connection?: { onceStored(tell: () => void): void };
   readonly EmployeeLog?: {
     add(codeEvent: string, data: unknown, user: string, employeeId: number | null): Promise<unknown>;
   };
@@ -182,7 +184,7 @@ export class ResponseActionClass {
 
   /** To the history of a person. The history writes nothing without one. */
   employeeLog(key: string, data: unknown, userLogin: string, employeeId: number | null): void {
-    void this.histories.EmployeeLog?.add(key, data, userLogin, employeeId || null);
+    this.onceStored(() => this.histories.EmployeeLog?.add(key, data, userLogin, employeeId || null));
   }
 
   /** To the history of a card. */
@@ -193,7 +195,15 @@ export class ResponseActionClass {
     userLogin: string,
     employeeId: number | null,
   ): void {
-    void this.histories.IdentifierLog?.add(key, data, identifierId, userLogin, employeeId || null);
+    this.onceStored(() =>
+      this.histories.IdentifierLog?.add(key, data, identifierId, userLogin, employeeId || null),
+    );
+  }
+
+  private onceStored(tell: () => unknown): void {
+    const { connection } = this.histories;
+    if (connection) connection.onceStored(tell);
+    else tell();
   }
 
   private entryOf(key: string): MessageEntry | undefined {

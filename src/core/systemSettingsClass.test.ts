@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
+import { failure } from "../utils/response.ts";
 import { SytemSettingsClass } from "./systemSettingsClass.ts";
 
 onBothEngines((database) => {
@@ -69,6 +70,26 @@ onBothEngines((database) => {
     await settings.setToDefault();
     expect(await stored("time_zone_value")).toBe(666);
     offset.mockRestore();
+  });
+
+  test("doors that followed the common time keep it as their own when that ends", async () => {
+    const { Controller, Converter } = database.models;
+    const line = { address: "10.0.0.5", port: 1000, connType: "TCP", state: "ACTIVE" };
+    const { id: converterId } = await Converter.table.insert(line);
+    const door = { idOnBus: 2, type: "G1", inverseDirection: false, converterId, utcTimeZoneId: 1 };
+    await Controller.table.insertAll([
+      { ...door, serial: "1" },
+      { ...door, serial: "2", activeGeneralTime: false, utcTimeZoneId: 5 },
+    ]);
+    await settings.setBatch({ time_zone_value: 18 });
+    const zones = async () => (await Controller.table.find()).map(({ utcTimeZoneId }) => utcTimeZoneId);
+    const failed = vi.spyOn(database.models.SystemSetting, "set").mockResolvedValueOnce(failure("ERROR", ""));
+    expect((await settings.setBatch({ time_zone_state: false })).status).toBe("ERROR");
+    expect([await zones(), settings.values.get("time_zone_state")?.v]).toEqual([[1, 5], true]);
+    failed.mockRestore();
+    expect((await settings.setBatch({ time_zone_state: false })).status).toBe("OK");
+    expect([await zones(), await stored("time_zone_state")]).toEqual([[18, 5], false]);
+    await Converter.empty();
   });
 
   test("a start adds the settings that an older version didn't have", async () => {

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { Models } from "../models/registry.ts";
 import type { SettingRecord, SettingValue } from "../models/systemSettingsModel.ts";
-import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { isCronExpression } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
@@ -44,7 +44,7 @@ export class SystemSettingClass {
       log.console("SET", "SYSTEM_SETTING_ERROR_WRONG_CRON", labelled(reasonOf(refusal)));
       return refusal;
     }
-    const stored = await this.parent.models.SystemSetting.set({ ...this.props, value });
+    const stored = await this.store(value);
     if (!isOk(stored)) {
       log.console("SET", "SYSTEM_SETTING_SET_ERROR", labelled(reasonOf(stored)));
       return stored as BasicResponse<never>;
@@ -53,6 +53,21 @@ export class SystemSettingClass {
     const result = ok(`Update ${name}`, this.props);
     this.parent.emit(name, result);
     return result;
+  }
+
+  /** When the site's common time ends, the doors that followed it keep it as their own, together with the change. */
+  private store(value: SettingValue): Promise<BasicResponse<unknown>> {
+    const { models, values } = this.parent;
+    const change = async () => models.SystemSetting.set({ ...this.props, value });
+    if (this.props.name !== "time_zone_state" || value || !this.v) return change();
+    return attempt(() =>
+      models.connection.transaction(async () => {
+        const zone = await models.utcTimeZone.table.findById(values.get("time_zone_value")?.v);
+        if (zone)
+          await models.Controller.table.update({ utcTimeZoneId: zone.id }, { activeGeneralTime: true });
+        return ok("The common time has ended", unwrap(await change()));
+      }),
+    );
   }
 }
 

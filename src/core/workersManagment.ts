@@ -59,9 +59,9 @@ export class WorkersMangementHandlerClass {
       () => smartProcessor.stop(),
       listenToModels(models, {
         onRecord: () => this.invokeBuild(),
-        onAccess: (change) => {
+        onAccess: () => {
           this.invokeBuild();
-          return smartProcessor.eventHandler([change]);
+          smartProcessor.wake();
         },
       }),
       every(1000, "AUTO_BUILD_HANDLER", () => this.autoBuildHandler()),

@@ -16,6 +16,7 @@ import { Evacuation } from "./evacuation.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
+import { LockTime } from "./lockTimes.ts";
 import { ModePeriods } from "./modePeriods.ts";
 import { Parameter } from "./parameters.ts";
 import { PassPoint } from "./passPoints.ts";
@@ -51,6 +52,7 @@ export const modelClasses = {
   Identifier,
   IdentifierType,
   IdentifierLog,
+  LockTime,
   ModePeriods,
   Parameter,
   PassPoint,

@@ -1,5 +1,6 @@
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
+import { countCards } from "./cardSlots.ts";
 import { type Outcome, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
@@ -56,6 +57,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
       mustStop: () => hasRemovals(controller),
       settle,
     });
+    await countCards(controller);
     return ok("Cards are up to date");
   });
   // Their rules count the hours of the zone.
@@ -66,6 +68,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   const { written, deleted } = counts;
   const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const result = isOk(updated) ? cleared : updated;
+  const isFailed = !isOk(result) || failed > 0;
   const isNews = writeSmartSyncLog(
     controller,
     { written, deleted, failed },
@@ -73,6 +76,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   );
   const details = `${serial} WRITTEN: [${written}] DELETED: [${deleted}] FAILED: [${failed}]`;
   const report = `${details} IN MAP: [${controller.info.identifiersQtyInMap}]`;
-  log[isNews ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
+  // On a large site each change would fill a page: what is done stands in the history of the controller.
+  log[isNews && isFailed ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
   return result;
 }

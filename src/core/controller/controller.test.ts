@@ -55,24 +55,56 @@ onBothEngines((database) => {
       expect(controller.status).toBe("OFFLINE");
     });
 
-    test("waits for repair, and reports an error once while it lasts", () => {
+    test("waits for repair, and is online as soon as the controller answers", () => {
       vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-      const report = vi.spyOn(log, "report").mockClear();
       controller.setRepairState("READ_INFO_ERROR", "");
-      controller.setRepairState("READ_INFO_ERROR", "");
-      expect(report).toHaveBeenCalledTimes(1);
       vi.advanceTimersByTime(10_000);
       expect(controller.status).toBe("OFFLINE");
-
       controller.setRepairState("ERROR_TIMEOUT", "Write data timeout");
-      expect(report).toHaveBeenLastCalledWith(
-        "WAIT_REPAIR",
-        "DEFAULT_MESSAGE",
-        " CONTROLLER S/N: [4682] ERROR: [ERROR_TIMEOUT][Write data timeout]",
-      );
       controller.setOnlineState();
       vi.advanceTimersByTime(10_000);
       expect(controller.status).toBe("ONLINE");
+    });
+
+    test("stands in the system journal once while it changes all the time, with a count at the end", () => {
+      vi.useFakeTimers();
+      vi.spyOn(console, "log").mockImplementation(() => {});
+      const lines: string[] = [];
+      const note = (_: string, key: string, details = "") => void lines.push(`${key}${details}`);
+      vi.spyOn(log, "report").mockImplementation(note);
+      vi.spyOn(log, "journal").mockImplementation(note);
+      const answer = (minutes: number) => {
+        for (let seconds = 0; seconds <= minutes * 60; seconds += 10) {
+          controller.setOnlineState();
+          vi.advanceTimersByTime(10_000);
+        }
+      };
+      answer(1);
+      for (let failures = 0; failures < 20; failures++) {
+        controller.setRepairState("ERROR_TIMEOUT", "Write data timeout");
+        controller.setRepairState("READ_INFO_ERROR", "");
+        answer(1);
+        controller.setOfflineState(true);
+        answer(3);
+      }
+      controller.setErrorState("TIME_WRITE_ERROR", "");
+      answer(10);
+      expect(lines).toEqual([
+        "ONLINE_STATE_ACTIVE  S/N: [4682]",
+        "DEFAULT_MESSAGE CONTROLLER S/N: [4682] ERROR: [ERROR_TIMEOUT][Write data timeout]",
+        "TIME_WRITE_ERROR CONTROLLER S/N: [4682] ERROR: [TIME_WRITE_ERROR][]",
+        "ONLINE_STATE_ACTIVE  S/N: [4682] FAILURES: [41]",
+      ]);
+      // One that was away for long is back at once.
+      controller.setOfflineState(true);
+      vi.advanceTimersByTime(600_000);
+      controller.setOnlineState();
+      expect(lines.slice(4)).toEqual([
+        "OFFLINE_STATE_ACTIVE  S/N: [4682]",
+        "ONLINE_STATE_ACTIVE  S/N: [4682]",
+      ]);
+      vi.mocked(log.report).mockRestore();
+      vi.mocked(log.journal).mockRestore();
     });
 
     test("follows the operator's switch", async () => {

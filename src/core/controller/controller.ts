@@ -1,4 +1,5 @@
 import type { ControllerRow } from "../../models/controller.ts";
+import type { KeptLockTimes } from "../../models/lockTimes.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
@@ -6,6 +7,7 @@ import { getControllerTypeCodeByName } from "../vantelTypes.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
+import { Failures } from "./failures.ts";
 import { type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
@@ -27,12 +29,14 @@ import {
   ControllerConnSt,
   type ControllerInfo,
   type ControllerServices,
-  type LockTimes,
   REPAIR_TIME_MS,
 } from "./types.ts";
 
 /** Polls that a controller may miss before it counts as offline. */
 const DEF_OFFLINE_QTY_FORSET = 3;
+
+/** A missed poll and a read that fails are the same to whoever looks for a door that doesn't answer. */
+const SILENCE = "SILENCE";
 
 /** What is known of a controller when its object is made, beside its properties. */
 interface Beginnings {
@@ -44,6 +48,7 @@ interface Beginnings {
   fireReason?: number;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
+  lockTimes?: KeptLockTimes & { isOwed: boolean };
 }
 
 /**
@@ -69,9 +74,12 @@ export class Controller {
   busy: BusyMark | null = null;
   /** The key of the last error reported, empty once it is over. */
   error?: string;
+  private failures = new Failures();
   /** When it came online. */
   lastConnected = 0;
-  lastLockParams?: LockTimes & { readAt: number };
+  lastLockParams?: KeptLockTimes;
+  /** They are those of the door, and the device that has come to it doesn't have them yet. */
+  owesLockTimes = false;
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
@@ -122,7 +130,7 @@ export class Controller {
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
+    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag, lockTimes }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
@@ -138,6 +146,7 @@ export class Controller {
     this.clearFlags = new ClearFlagsClass(clearFlag);
     this.pendingIdentifiersSync = cardWrite !== undefined;
     this.identifiersSyncOrigin = cardWrite ?? CORE;
+    if (lockTimes) this.takeLockTimes(lockTimes);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
     const testEvents = startTestEvents(this);
     if (testEvents) this.timers.add(testEvents);
@@ -188,6 +197,12 @@ export class Controller {
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
+  /** As they are stored. */
+  takeLockTimes({ isOwed, ...times }: KeptLockTimes & { isOwed: boolean }): void {
+    this.lastLockParams = times;
+    this.owesLockTimes = isOwed;
+  }
+
   /** Switches the controller on or off for the operator. */
   async switchState(state: unknown): Promise<BasicResponse<undefined>> {
     const saved = await this.services.models.Controller.switchState(this.props.id, state);
@@ -217,16 +232,20 @@ export class Controller {
     if (!force && this.missedPolls <= DEF_OFFLINE_QTY_FORSET) return;
     this.status = ControllerConnSt.OFFLINE;
     log.console("SET_OFFLINE_STATE", "OFFLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_OFFLINE_STATE", "OFFLINE_STATE_ACTIVE", this.serial);
+    if (this.failures.isNews(SILENCE)) log.journal("SET_OFFLINE_STATE", "OFFLINE_STATE_ACTIVE", this.serial);
   }
 
   setOnlineState(): void {
+    const failures = this.failures.takeEnded();
+    if (failures !== undefined) {
+      const details = this.serial + (failures > 1 ? ` FAILURES: [${failures}]` : "");
+      log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", details);
+    }
     if (this.status === ControllerConnSt.ONLINE) return;
     this.answered(ControllerConnSt.ONLINE);
     // It may have restarted without them.
     this.modePeriodsSignature = null;
     log.console("SET_ONLINE_STATE", "ONLINE_STATE_ALREADY_SET", this.serial);
-    log.journal("SET_ONLINE_STATE", "ONLINE_STATE_ACTIVE", this.serial);
     // One that goes on sees to it when it ends.
     if (this.pendingIdentifiersSync && !this.invokeIdentifiersFlag) invokeSyncIdentifiers(this);
   }
@@ -235,13 +254,14 @@ export class Controller {
     if (this.status === ControllerConnSt.DISACTIVE) return;
     this.status = ControllerConnSt.DISACTIVE;
     this.error = "";
+    this.failures = new Failures();
     log.journal("SET_DISACTIVER_STATE", "DISACTIVE_STATE_ACTIVE", this.serial);
   }
 
   /** Leaves the controller alone for a while. The key is a message's, or the status of a failed result. */
   setRepairState(errorKey: string, detail: string): void {
     this.leaveAlone(REPAIR_TIME_MS);
-    this.reportOnce("WAIT_REPAIR", errorKey, detail);
+    this.reportOnce("WAIT_REPAIR", errorKey, detail, SILENCE);
   }
 
   /** For so many milliseconds it can't answer, or had better not be asked. */
@@ -309,11 +329,12 @@ export class Controller {
     this.journal.wasAway = true;
   }
 
-  private reportOnce(subModule: string, errorKey: string, detail: string): void {
+  private reportOnce(subModule: string, errorKey: string, detail: string, kind = errorKey): void {
     if (errorKey === this.error) return;
     this.error = errorKey;
     const key = Object.hasOwn(SystemMessage, errorKey) ? (errorKey as MessageKey) : "DEFAULT_MESSAGE";
-    log.report(subModule, key, ` CONTROLLER S/N: [${this.props.serial}] ERROR: [${errorKey}][${detail}]`);
+    const details = ` CONTROLLER S/N: [${this.props.serial}] ERROR: [${errorKey}][${detail}]`;
+    log[this.failures.isNews(kind) ? "report" : "console"](subModule, key, details);
   }
 }
 

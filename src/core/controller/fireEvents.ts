@@ -84,9 +84,11 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   const states = FIRE_EVENT_STATES.filter((_, bit) => (flags ?? 0) & (0x100 << bit));
   const about = `CONTROLLER S/N: [${controller.props.serial}] REASON: [${reasonOf(event).reasonName}]`;
   const details = ` ${about} FLAGS: [Fire[${states.join(",") || "Norm"}]] FRESH: [${isFresh(controller, event)}]`;
-  log.report("FIRE_EVENT", "FIRE_EVENT_INFO", details);
+  const { reason } = reasonOf(event);
+  // All doors answer our command. In the system journal that would hide the alarm.
+  log[reason <= FireReason.ON_BY_COMMAND ? "console" : "report"]("FIRE_EVENT", "FIRE_EVENT_INFO", details);
 
-  controller.fireReason = reasonOf(event).reason;
+  controller.fireReason = reason;
   controller.modes.update({ fireMode: isOn });
   if (!isOn) controller.lateFire = undefined;
   if (!fire) return;

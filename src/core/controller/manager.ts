@@ -98,7 +98,8 @@ export class ControllerManager {
       const { models } = this.services;
       const serial = props.serial && String(props.serial);
       const isNew = !serial || !(await models.Controller.table.findOne({ serial }));
-      const added = await models.Controller.add(props, this.converterId);
+      const utcTimeZoneId = props.utcTimeZoneId ?? (await this.siteZone());
+      const added = await models.Controller.add({ ...props, utcTimeZoneId }, this.converterId);
       if (!isOk(added)) return added;
       if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
       const controller = await this.listAdded(added.data);
@@ -126,6 +127,12 @@ export class ControllerManager {
 
   private inTurn<T>(...operation: Parameters<typeof attempt<T>>): Promise<BasicResponse<T>> {
     return this.turns.take("list", () => attempt(...operation));
+  }
+
+  /** The time of the site, also while its doors don't follow it. Without any zone a clock would be half a day off. */
+  private async siteZone(): Promise<number | undefined> {
+    const zone = await this.services.models.utcTimeZone.table.findById(setting("time_zone_value") ?? null);
+    return zone?.id;
   }
 
   private async load(): Promise<void> {

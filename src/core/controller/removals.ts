@@ -2,7 +2,7 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { timeDiff } from "../helpers.ts";
 import { isCardExpired } from "./cardCells.ts";
 import { CardMemory } from "./cardMemory.ts";
-import { CardSlots } from "./cardSlots.ts";
+import { CardSlots, countCards } from "./cardSlots.ts";
 import { findLocked } from "./lockedEmployees.ts";
 import { log } from "./log.ts";
 import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
@@ -44,7 +44,7 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
   const result = await attempt(async () => {
     const rows = await services.models.Identifier.table.byId(ids, ["employeeId", "validTo"]);
     const isLocked = await findLocked(services, [...rows.values()]);
-    const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+    const slots = await CardSlots.read(controller, new CardMemory(controller, bus), ids);
     for (const [index, id] of ids.entries()) {
       const card = rows.get(id);
       if (!card || isCardExpired(card) || isLocked(card)) {
@@ -59,6 +59,7 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
       deleteIdentifier.commit(id);
       controller.updateBusy(busy, index + 1);
     }
+    await countCards(controller);
     return ok("Cards without access are cleared");
   });
   controller.endBusy(busy);

@@ -11,7 +11,7 @@ const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 /** Reads what a converter tells of itself and of its bus, for as long as it takes, and tells the converter's object. */
 export class BusScan {
   private readonly found: ScanRecord[] = [];
-  private readonly run: LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
+  private run: LongRun<Awaited<ReturnType<typeof getConverterFullInfoPack>>>;
 
   constructor(
     private readonly converter: ConvertorClass,
@@ -19,9 +19,8 @@ export class BusScan {
   ) {
     const { props, scheduler } = converter;
     log.trace(SUB_MODULE, "CONVERTER_GET_GLOBAL_INFO", () => ` S/N: [${props.serial}]`);
-    scheduler.begin("PULL_CONVERTER_INFO");
     scheduler.begin("PULL_CONTROLLER_INFO");
-    this.run = new LongRun((bus) => attempt(() => this.read(bus)), connection);
+    this.run = this.begin();
   }
 
   /** Goes on for as long as the line is lent. Answers whether all is read. */
@@ -30,6 +29,10 @@ export class BusScan {
     if (this.run.isOver) await this.end();
     else this.tellControllers();
     return this.run.isOver;
+  }
+
+  private begin(): BusScan["run"] {
+    return new LongRun((bus) => attempt(() => this.read(bus)), this.connection);
   }
 
   private read(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
@@ -42,18 +45,17 @@ export class BusScan {
     return getConverterFullInfoPack(bus, props.serial, { isLeftOut, controllers: this.found });
   }
 
-  /** A converter that didn't answer gets its line opened anew. */
+  /** A converter that didn't answer gets its line opened anew, or is asked on if only itself can do that. */
   private async end(): Promise<void> {
     const { connection, converter } = this;
     const read = await this.run.result;
     if (isOk(read)) {
-      connection.hasAnswered = true;
-      converter.reconnection.exchangeErrorCount = 0;
       log.watch(SUB_MODULE, converter.learn(read.data.info));
       this.tellControllers();
     } else {
       log.fault(SUB_MODULE, read);
       if (connection.client === converter.client) await converter.restartLineAfterExchangeError();
+      if (connection.isOpen) this.run = this.begin();
     }
   }
 

@@ -71,6 +71,8 @@ export class Connection implements Line {
     this.sent++;
     const address = typeof request[0] === "string" ? 0 : (addressOf(request[0]) ?? 0);
     const reply = await this.insist(request, this.silence.has(address) ? 0 : QUICK_TRIES);
+    const [, , , isFrame] = request;
+    this.hasAnswered ||= isFrame !== undefined && !isUnanswered(reply);
     if (!address) return reply;
     if (!isUnanswered(reply)) this.silence.hear(address);
     else if (!this.isOver && !isUnanswered(await this.client.write(whoAreYou))) onSilence(address);

@@ -86,9 +86,25 @@ describe("on a bus", () => {
     const found = isOk(read) ? read.data.controllers : [];
     expect(found.map(({ idOnBus, passport }) => [idOnBus, passport.status])).toEqual([
       [2, "OK"],
-      [3, "ERROR_PATH_NOT_FOUND"],
       [4, "OK"],
+      [3, "ERROR_PATH_NOT_FOUND"],
     ]);
+  });
+
+  test("a scan asks again for what was lost", async () => {
+    const { line } = opened.bus;
+    const write = line.write.bind(line);
+    // Of the converter, its list and the first passport.
+    const lost = [1, 3, 5];
+    let asked = 0;
+    vi.spyOn(line, "write").mockImplementation(async (...request) =>
+      lost.includes(++asked) ? { status: "ERROR_TIMEOUT", message: "" } : write(...request),
+    );
+    const read = await getConverterFullInfoPack(opened.bus, undefined);
+    const found = isOk(read) ? read.data.controllers : [];
+    expect(found.map(({ idOnBus, passport }) => [idOnBus, passport.status]).sort()).toEqual(
+      [2, 3, 4, 5].map((address) => [address, "OK"]),
+    );
   });
 
   test("one that the converter doesn't know any more is looked for every five minutes", async () => {

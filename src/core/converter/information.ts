@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import {
   type Bus,
@@ -25,6 +26,12 @@ const DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS = Number(process.env.DEF_GET_SERIAL_CO
 
 const fullInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 const smallInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_SMALL_INFO).getGenericFormat();
+
+/** How often a scan asks again for what it didn't get: any answer may get lost. */
+const REPEATS = 3;
+
+/** In milliseconds. A bus can be disturbed for a moment. */
+const REPEAT_PAUSE = 500;
 
 /** The address that stands for the converter itself. */
 const CONVERTER = 0;
@@ -86,17 +93,31 @@ export function getConverterFullInfoPack(
   { isLeftOut = () => false, controllers = [] }: BusReading = {},
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
-    const info = unwrap(await getConverterFullInfo(bus.line, serial));
-    const addresses = unwrap(await getControllerListOrign(bus)) ?? [];
-    for (const idOnBus of addresses) {
-      if (isLeftOut(idOnBus)) continue;
-      const passport = await getControllerInfoOrign(bus, idOnBus);
-      if (!isOk(passport))
-        log.console(SUB_MODULE, "GET_CONTROLLER_ORIGIN_INFO_ERROR", ` ADDR: [${idOnBus}] ${passport}`);
-      controllers.push({ idOnBus, passport });
+    // A line on which the converter itself is silent had better be opened anew soon.
+    const info = unwrap(await insist(() => getConverterFullInfo(bus.line, serial), 1));
+    let addresses = unwrap(await insist(() => getControllerListOrign(bus), REPEATS)) ?? [];
+    for (let repeats = REPEATS; addresses.length > 0; repeats--) {
+      const missed: number[] = [];
+      for (const idOnBus of addresses) {
+        if (isLeftOut(idOnBus)) continue;
+        const passport = await getControllerInfoOrign(bus, idOnBus);
+        if (!isOk(passport))
+          log.console(SUB_MODULE, "GET_CONTROLLER_ORIGIN_INFO_ERROR", ` ADDR: [${idOnBus}] ${passport}`);
+        if (isOk(passport) || repeats === 0) controllers.push({ idOnBus, passport });
+        else missed.push(idOnBus);
+      }
+      addresses = missed;
+      if (missed.length > 0) await delay(REPEAT_PAUSE);
     }
     return ok("Converter information read", { info, controllers });
   });
+}
+
+async function insist<T>(ask: () => Promise<BasicResponse<T>>, repeats: number): Promise<BasicResponse<T>> {
+  const answer = await ask();
+  if (isOk(answer) || repeats === 0) return answer;
+  await delay(REPEAT_PAUSE);
+  return insist(ask, repeats - 1);
 }
 
 /** Gives the body of the answer. A failure is thrown as the result that it is. */

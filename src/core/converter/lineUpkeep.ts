@@ -19,13 +19,15 @@ export async function keepLineOpen(converter: ConvertorClass, client: VantelClie
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, connState) + failureText(client));
   reconnection.begin();
   // A converter that dials in opens the line itself.
-  if (line.type === "SERVER" || !(await open(converter, client))) setControllersOffline(converter);
+  if (line.type !== "SERVER" && (await open(converter, client))) return true;
+  setControllersOffline(converter);
   return false;
 }
 
 /** Closes the line of a converter that the operator has switched off; one that dialled in stays on its line. */
 export async function keepLineClosed(converter: ConvertorClass, client: VantelClient): Promise<void> {
-  if (converter.status !== "DISACTIVE")
+  // Anybody on the network can name converters to a search, a new one in each answer.
+  if (converter.props.inSystem && converter.status !== "DISACTIVE")
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, "DISACTIVE"), "WARN");
   converter.status = "DISACTIVE";
   const { connState } = client;
@@ -58,7 +60,7 @@ async function open(converter: ConvertorClass, client: VantelClient): Promise<bo
     line.type === "PROXY"
       ? await client.start(Number(props.serial).toString(16), line.authKey)
       : await client.start();
-  if (status === "OK") return true;
+  if (status === "OK" && client.connState === "CONNECTED") return true;
   reconnection.fail(client.transportFailed);
   converter.status = client.transportFailed ? "DISCONNECTED" : client.connState;
   return false;

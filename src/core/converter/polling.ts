@@ -2,7 +2,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import type { Bus, Controller, LongRun } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import { timeDiff } from "../helpers.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { BusScan } from "./busScan.ts";
@@ -22,8 +21,13 @@ const DEF_WAIT_TIME_FOR_REPAIR_MS = 30_000;
 /** In milliseconds. Then the other doors have their turn. */
 const LONGEST_VISIT = 1000;
 
+/** In milliseconds, for all doors together between two laps. Whoever reports a fire waits for so long. */
+const LONGEST_WRITING = 3000;
+
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
+
+type TimeLeft = () => number;
 
 /**
  * All that a converter does on one connection of its line: one exchange after the other, and the next step only
@@ -40,8 +44,6 @@ export class Polling {
   private visitsLeft = 0;
   /** How many requests had gone out when the last visit was counted. */
   private counted = 0;
-  /** How long a run may have the line, in milliseconds. */
-  private longestVisit = LONGEST_VISIT;
   private lastWritten: Controller | undefined;
   private resume: (() => void) | undefined;
   private finish = () => {};
@@ -51,17 +53,22 @@ export class Polling {
     private readonly connection: Connection,
   ) {
     this.bus = { header: HEADER_BYTE, line: connection };
-    this.turn = {
+    this.turn = this.takeTurn();
+    converter.scheduler.connect(converter.internalMode);
+    void this.run();
+  }
+
+  /** Unless it is told how much time is left, each run has the line for as long as others can wait. */
+  private takeTurn(timeLeft?: TimeLeft): Turn {
+    const { connection, converter } = this;
+    return {
       ...this.bus,
       goOn: async (controller, run) => {
         if (converter.scheduler.pace !== "patient") return undefined;
-        return controller.runs.goOn(run, connection, (begun) =>
-          this.lend(begun, async () => controller.status !== "WAIT_REPAIR" && this.makeWay()),
-        );
+        const mayGoOn = async () => controller.status !== "WAIT_REPAIR" && this.makeWay();
+        return controller.runs.goOn(run, connection, (begun) => this.lend(begun, mayGoOn, timeLeft));
       },
     };
-    converter.scheduler.connect(converter.internalMode);
-    void this.run();
   }
 
   isOn(client: VantelClient): boolean {
@@ -192,33 +199,29 @@ export class Polling {
 
   /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
   private async readAndWrite(journals: "SYNC_CONTROLLER_EVENTS"): Promise<void> {
-    const { converter } = this;
-    const begin = Date.now();
     await this.lap(journals);
-    if (converter.scheduler.pace !== "patient") return;
-    const end = Date.now();
-    this.longestVisit = Math.max(end - begin, LONGEST_VISIT);
-    const isOver = () => timeDiff(Date.now(), end, this.longestVisit);
+    if (this.converter.scheduler.pace !== "patient") return;
+    const timeLeft = countdown(LONGEST_WRITING);
     // Once a door has all its cards the next one can begin. It needs a moment to list them.
     for (let pauses = 0; pauses < 2; ) {
       const { sent } = this.connection;
-      if (!(await this.writeWaiting(isOver)) || isOver()) break;
+      if (!(await this.writeWaiting(timeLeft)) || timeLeft() <= 0) break;
       pauses = this.connection.sent === sent ? pauses + 1 : 0;
       if (pauses > 0) await this.tick();
     }
-    this.longestVisit = LONGEST_VISIT;
   }
 
   /** Answers whether there may be more. */
-  private async writeWaiting(isOver: () => boolean): Promise<boolean> {
+  private async writeWaiting(timeLeft: TimeLeft): Promise<boolean> {
     const { converter } = this;
     const waiting = controllersToWrite(converter, this.lastWritten);
     for (const controller of waiting) {
-      // The one that gets all its cards comes last, and has its visit in any case.
-      if (isOver() && !controller.fullWrite) continue;
+      // The one that gets all its cards comes last, and the others leave it some time.
+      const share = () => timeLeft() - (controller.fullWrite ? 0 : LONGEST_VISIT);
+      if (share() <= 0) continue;
       if (!(await this.nextTurn())) return false;
       this.lastWritten = controller;
-      await write(converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+      await write(converter, controller, this.takeTurn(share)).catch((error) => log.fault(SUB_MODULE, error));
     }
     return waiting.length > 0 && converter.scheduler.pace === "patient";
   }
@@ -244,10 +247,13 @@ export class Polling {
   }
 
   /** Lends the line to a long run, until it ends or others have waited for long enough. */
-  private async lend(run: LongRun, mayGoOn: () => Promise<boolean>): Promise<void> {
-    const begin = Date.now();
-    const isPatient = () => !timeDiff(Date.now(), begin, this.longestVisit);
-    while ((await run.needsLine()) && isPatient() && (await mayGoOn())) await run.exchange(this.connection);
+  private async lend(
+    run: LongRun,
+    mayGoOn: () => Promise<boolean>,
+    timeLeft = countdown(LONGEST_VISIT),
+  ): Promise<void> {
+    while ((await run.needsLine()) && timeLeft() > 0 && (await mayGoOn()))
+      await run.exchange(this.connection);
   }
 
   /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */
@@ -288,4 +294,10 @@ export class Polling {
       )
     );
   }
+}
+
+/** How many milliseconds are left from now on. It ends soon also when the server's clock is set. */
+function countdown(ms: number): TimeLeft {
+  const begin = Date.now();
+  return () => ms - Math.abs(Date.now() - begin);
 }

@@ -1,14 +1,14 @@
 const DEF_CONVERTER_RECONNECT_INTERVAL = 30_000;
 const DEF_RECONNECT_ERROR_FAST_RETRY_QTY = 3;
 const DEF_RECONNECT_ERROR_FAST_RETRY_MS = 1000;
-const DEF_EXCHANGE_ERROR_FAST_RETRY_QTY = 3;
 
 /** When a converter's line is opened again. The first few attempts after a failure come quickly. */
 export class Reconnection {
   /** When the last attempt began; 0 makes the next one due at once. */
   lastReconnectTimeStamp = 0;
-  /** How many attempts, and how many exchanges, have failed in a row. */
+  /** How many attempts to open the line have failed in a row. */
   reconnectErrorCount = 0;
+  /** How many connections in a row have ended before the converter had answered. */
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
@@ -20,9 +20,10 @@ export class Reconnection {
   private start = { begin: 0, ms: 0 };
 
   get isQuick(): boolean {
-    const { reconnectErrorCount, start } = this;
+    const { start } = this;
     if (this.isPressing || Math.abs(Date.now() - start.begin) < start.ms) return true;
-    return reconnectErrorCount > 0 && reconnectErrorCount <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
+    const failures = this.reconnectErrorCount || this.exchangeErrorCount;
+    return failures > 0 && failures <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
   }
 
   /** Also after the server's clock was set back. */
@@ -43,9 +44,10 @@ export class Reconnection {
     this.awaitingDevice = false;
   }
 
-  /** A line on which the converter has answered comes back soon, most of the time. */
-  lose(): void {
-    if (this.isDue) return;
+  /** A connection has ended. One on which the converter has answered comes back soon, most of the time. */
+  lose(hasAnswered: boolean): void {
+    this.exchangeErrorCount = hasAnswered ? 0 : this.exchangeErrorCount + 1;
+    if (!hasAnswered || this.isDue) return;
     this.lastReconnectTimeStamp = Date.now();
     this.isLost = true;
   }
@@ -53,22 +55,17 @@ export class Reconnection {
   fail(isDeviceGone: boolean): void {
     this.awaitingDevice = isDeviceGone;
     this.reconnectErrorCount = isDeviceGone ? 0 : this.reconnectErrorCount + 1;
+    if (isDeviceGone) this.exchangeErrorCount = 0;
   }
 
   retryNow(): void {
     this.succeed();
+    this.exchangeErrorCount = 0;
     this.lastReconnectTimeStamp = 0;
   }
 
   awaitStart(ms: number): void {
     this.start = { begin: Date.now(), ms };
     this.retryNow();
-  }
-
-  /** An exchange failed and the line was closed for it. */
-  failExchange(): void {
-    this.exchangeErrorCount++;
-    const isPatient = this.exchangeErrorCount > DEF_EXCHANGE_ERROR_FAST_RETRY_QTY;
-    this.lastReconnectTimeStamp = isPatient ? Date.now() : 0;
   }
 }

@@ -63,6 +63,11 @@ export class CardRequests {
     actions: ReadonlyMap<number, readonly CardAction[]>,
   ): Promise<BasicResponse<undefined>> {
     const step = "INVOKE_SMART_SYNC_IDENTIFIERS";
+    const cards = new Set(
+      [...actions.values()].flatMap((batch) => batch.map(({ idClass }) => idClass.props.id)),
+    );
+    const details = ` CARDS: [${cards.size}] CONTROLLERS: [${actions.size}]`;
+    log.journal(step, "SMART_SYNC_IDENTIFIERS_START_INFO", details);
     return this.toEach(step, actions, async (id, batch) => {
       const controller = this.pool.getController(id);
       if (controller) {
