@@ -52,6 +52,16 @@ test("an exported database is imported again, after a question", async () => {
   expect(await people()).toEqual(["Anna Berg"]);
 });
 
+test("accountants move people, but no whole database", async () => {
+  const login = { login: "anna", password: "anna's" };
+  page = await pages.open(PAGE, { login: root });
+  await send(page, "POST", "/user", { ...login, role: "accountant" });
+  await page.context().close();
+  page = await pages.open(PAGE, { login });
+  await page.locator(".j-nuvel-workers").waitFor();
+  expect(await page.locator(".j-nuvel").count()).toBe(0);
+});
+
 const csv = (name: string, ...rows: string[]) => {
   const titles = "Department;Position;Last name;First name;Middle name;Birthday;Comment;Card";
   return { name, mimeType: "text/csv", buffer: Buffer.from([titles, ...rows].join("\r\n")) };

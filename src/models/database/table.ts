@@ -167,11 +167,12 @@ export class Table<C extends Columns> {
   }
 
   /**
-   * The cells of a column that holds digits alone, in blocks, each behind the id of its row: "7 00A1". Joined by the
-   * database they are read much faster than in rows.
+   * Cells of columns that hold digits alone, in blocks, those of a row side by side: "7 00A1". Joined by the database they
+   * are read much faster than in rows.
    */
-  async *digits(column: keyof C & string): AsyncGenerator<string[]> {
-    const text = await this.joined(`CAST("id" AS TEXT) || ' ' || "${column}", ','`);
+  async *digits(columns: readonly (keyof C & string)[], where?: Where<C>): AsyncGenerator<string[]> {
+    const row = columns.map((column) => `CAST("${column}" AS TEXT)`).join(" || ' ' || ");
+    const text = await this.joined(`${row}, ','`, where);
     const cells = text ? text.split(",") : [];
     for (let start = 0; start < cells.length; start += READ_BLOCK)
       yield cells.slice(start, start + READ_BLOCK);
