@@ -8,7 +8,7 @@ import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import { Failures } from "./failures.ts";
-import { type HeardFire, isGoingIn } from "./fireEvents.ts";
+import { FireReason, type FireReport, type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -45,7 +45,7 @@ interface Beginnings {
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
   /** What it has told last of a fire, and the last event of its journal that is stored. */
-  fireReason?: number;
+  fireReport?: FireReport;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
   lockTimes?: StoredLockTimes;
@@ -130,14 +130,14 @@ export class Controller {
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag, lockTimes }: Beginnings = {},
+    { info, fireReport, lastEvent, actions, cardWrite, clearFlag, lockTimes }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
-    this.fireReason = fireReason;
+    this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
     this.modes.update({ fireMode: this.fireState === 1 });
-    this.journal = new JournalState(this, lastEvent);
+    this.journal = new JournalState(this, lastEvent, fireReport?.pastEnd ?? undefined);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
