@@ -35,7 +35,7 @@ export function isFireCommandDue(controller: Controller, isFire: boolean): boole
   const isPast = (ms: number) => timeDiff(Date.now(), lastFireCmdStamp, ms);
   // The end waits for the passport: it is for this controller alone.
   if (!isFire) return fireOffPending && info.flags !== undefined && isPast(FIRE_CMD_REPEAT_MS);
-  if (!fireOnPending && getFireCommandKind(controller) === "DOOR") return isPast(openingTime(controller));
+  if (!fireOnPending && getFireCommandKind(controller) === "DOOR") return isPast(holdingTime(controller));
   return (fireOnPending || fireState !== 1) && isPast(FIRE_CMD_REPEAT_MS);
 }
 
@@ -123,10 +123,9 @@ function isRefused({ data, status }: BasicResponse): boolean {
   return data instanceof VantelIncomingPacket ? answerOf(data).length > 0 : status === "ERROR_ACCESS_DENIED";
 }
 
-/** In milliseconds. The next command has to be there a moment before the door locks. */
-function openingTime({ lastLockParams }: Controller): number {
-  const ms = (lastLockParams?.lockOpenTime ?? USUAL_OPENING) * 1000;
-  return Math.max(ms - 1000, ms / 2, 500);
+/** In milliseconds. Something else can hold up the next command, or an answer get lost, before the door locks. */
+function holdingTime({ lastLockParams }: Controller): number {
+  return Math.max((lastLockParams?.lockOpenTime ?? USUAL_OPENING) * 500, 500);
 }
 
 async function learnOpeningTime(controller: Controller, { header, line }: Bus): Promise<void> {

@@ -198,13 +198,14 @@ export class Polling {
     const { connection, converter } = this;
     const { controllersManager, internalMode, silence } = converter;
     const controller = [...controllersManager.listMap.values()].find((one) => one.lastAddress === idOnBus);
-    const { sent } = connection;
-    if (controller && internalMode === "FIRE") await syncFireMode(converter, controller, this.bus);
-    // Another request to one that is still silent would cost seconds, too.
-    if (connection.sent !== sent && silence.has(idOnBus)) return;
-    const passport = await getControllerInfoOrign(this.bus, idOnBus);
+    const isFire = internalMode === "FIRE";
+    // Meanwhile others have to be held open.
+    const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
+    if (controller && isFire) await syncFireMode(converter, controller, bus);
+    const passport = await getControllerInfoOrign(bus, idOnBus);
     if (isOk(passport))
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
+    else if (silence.has(idOnBus)) silence.miss(idOnBus);
   }
 
   /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
