@@ -49,6 +49,7 @@ interface Bus {
 export default async function measure(): Promise<Figure[]> {
   return [
     ...(await onBus(4, async (bus) => [await measureRight(bus, 10_000), ...(await measureFullWrite(bus))])),
+    ...(await onBus(8, async (bus) => [await measureNoise(bus)])),
     ...(await onBus(10, async (bus) => [await measureDepartment(bus)])),
     ...(await onBus(104, async (bus) => [await measureRight(bus, 45_000), await measureDoors(bus)])),
   ];
@@ -78,12 +79,24 @@ async function measureRight(bus: Bus, limit: number): Promise<Figure> {
 
 /** They are written one after another. With a round of the bus between two of them a site takes the whole morning. */
 async function measureDoors(bus: Bus): Promise<Figure> {
-  const doors = bus.doors.slice(0, 10);
+  const value = await writeDoors(bus, bus.doors.slice(0, 10));
+  return { name: "all cards of 10 among 104 doors", value, limit: 60_000, unit: "ms" };
+}
+
+/** With one answer in a hundred lost. */
+async function measureNoise(bus: Bus): Promise<Figure> {
+  await writeDoors(bus, bus.doors);
+  const good = await writeDoors(bus, bus.doors);
+  bus.site.fault("silent", { every: 100, times: Number.POSITIVE_INFINITY });
+  const value = (await writeDoors(bus, bus.doors)) / good;
+  return { name: "all cards of 8 doors on a noisy line", value, limit: 3, unit: "times a good one" };
+}
+
+async function writeDoors(bus: Bus, doors: Controller[]): Promise<number> {
   const begin = performance.now();
   push(bus, FEW_CARDS, doors);
   await until(() => doors.every(({ process }) => process.syncIdentifiers.status === "DONE"));
-  const value = performance.now() - begin;
-  return { name: "all cards of 10 among 104 doors", value, limit: 60_000, unit: "ms" };
+  return performance.now() - begin;
 }
 
 async function measureFullWrite(bus: Bus): Promise<Figure[]> {

@@ -18,8 +18,6 @@ type Models = Awaited<ReturnType<typeof openModels>>;
 /** Passages, and as many events of controllers. */
 const ROWS = 200_000;
 
-const administrator = { login: "root", isAdmin: true };
-
 /** A site moves from SQLite to another server while people go on working there, and its doors are driven. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
@@ -44,7 +42,7 @@ export default async function measure(): Promise<Figure[]> {
     let name = "";
     const dump = () =>
       holdOf(async () => {
-        name = await dumpDatabase(source, administrator);
+        name = await dumpDatabase(source);
       });
     // The one on SQLite has been in use.
     await fillSite(targets.SQLite, 1000);
@@ -99,7 +97,7 @@ async function load(target: Models, path: string) {
   let ms = 0;
   const loading = async () => {
     ms = await timeOf(async () => {
-      const { key, details } = await loadDatabase({}, target, path, administrator);
+      const { key, details } = await loadDatabase({}, target, path, "root");
       if (key !== "IMPORT_DATA_OK") throw new Error(`${key} ${details}`);
     });
     isLoaded = true;

@@ -87,10 +87,15 @@ test("during a write of all cards doors open at once and a fire evacuates them, 
 });
 
 test("a door gets all its cards when the server was killed while it wrote them", async () => {
+  // Somebody has cleared most of its memory.
+  for (const bank of [0, 1])
+    site
+      .controller(GATE)
+      .memory(0xa0, bank)
+      .fill(0x55, 0xc0 + 8 * 500);
   site.controller(GATE).put("DDDDDD");
   await synchronise();
-  await soon(async () => expect((await history(GATE))[0]).toBe("START"));
-  await soon(() => expect(cardsAt(GATE)).toBeLessThan(CARDS));
+  await soon(() => expect(cardsAt(GATE)).toBeGreaterThan(600));
   await server.stop("SIGKILL");
   expect(cardsAt(GATE)).toBeLessThan(CARDS);
   await server.start();

@@ -60,10 +60,13 @@ class Company {
         accessTypeSource: "ever",
       });
     for (const [day, list] of Object.entries(passes))
-      for (const pass of passesOf(Number(day), list))
+      for (const { entityId, ...pass } of passesOf(Number(day), list))
         await this.models.AccessGateWayEvent.table.insert({
-          ...{ number: 1, type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED, employeeId: id },
           ...pass,
+          number: 1,
+          type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
+          employeeId: id,
+          entityId: entityId || null,
         });
   }
 }
@@ -99,6 +102,12 @@ describe.each(dialects)("on %s", (dialect) => {
       [FIRST_DAY]: "in 20:00",
       [SECOND_DAY]: "in 00:10, out 08:00, in 20:00, out 23:50",
       [THIRD_DAY]: "in 00:10, out 08:00",
+    });
+    // Zone 0 stands for a door without a zone.
+    await company.addPerson("Gleb", flexible, {
+      [FIRST_DAY]: "in 08:00, out 16:00",
+      [SECOND_DAY]: "in 08:00, out 16:00 0",
+      [THIRD_DAY]: "in 08:00, out 16:00",
     });
     await company.addPerson("Fedor", null, { [FIRST_DAY]: "in 08:00, out 16:00" });
     query = (statement) => models.connection.sequelize.query(statement);
@@ -139,6 +148,7 @@ describe.each(dialects)("on %s", (dialect) => {
     const second = await daysOf(SECOND_DAY, request);
     expect(second.David).toMatchObject({ stricly: 7_200_000, floating: null });
     expect(second.Emma).toMatchObject({ stricly: 43_200_000, floating: null });
+    expect(second.Gleb).toMatchObject({ stricly: 0, floating: 0 });
     const third = await daysOf(THIRD_DAY, request);
     expect(third.David).toMatchObject({ stricly: 21_600_000, floating: null });
   });

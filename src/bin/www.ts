@@ -1,12 +1,16 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Log } from "../utils/logger.ts";
-import { runtimeDir } from "../utils/runtimeDir.ts";
+import { isBuildRun, runtimeDir } from "../utils/runtimeDir.ts";
 import { lockDataDirectory } from "./dataLock.ts";
 import { loadEnvironment } from "./environment.ts";
 import { openBrowser } from "./openBrowser.ts";
+import { protectData } from "./protectData.ts";
 
 /** Less than a service manager waits before it kills. */
 const STOP_LIMIT_MS = 5000;
+
+/** Connections that wait to be accepted. In a shorter queue one computer that dials all the time leaves no place for others. */
+const QUEUE = 4096;
 
 const log = new Log("SERVER", undefined);
 
@@ -14,6 +18,8 @@ const log = new Log("SERVER", undefined);
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
 loadEnvironment(log);
+// A developer's data lie among the sources.
+if (isBuildRun()) protectData(runtimeDir(), log);
 
 // Levels, limits and the language of the log are read when modules load, so these come after the environment.
 const { App } = await import("../app.ts");
@@ -57,7 +63,7 @@ function start(express: NonNullable<typeof app.express>): void {
     const { server, protocol } = createServer(express, log);
     process.env.PROTOCOL_THREAD = protocol;
     server.on("error", giveUp);
-    server.listen(endpoint, () => announce(protocol));
+    server.listen(endpoint, QUEUE, () => announce(protocol));
   } catch (error) {
     log.error(error);
   }

@@ -8,7 +8,7 @@ import { writeDatedFile } from "../utils/datedFile.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import type { IncomingEvent } from "./accessGatewayClass.ts";
-import { modelOf, tablesFor } from "./exchange/tables.ts";
+import { modelOf, tableImport } from "./exchange/tables.ts";
 import { Refusal } from "./outcome.ts";
 
 /** For everything that leaves the system as a file. Only its owner may look into it. */
@@ -19,11 +19,11 @@ export function exportFolder(): string {
 }
 
 /** Writes everything that moves with a site into a new file, and answers its name. */
-export async function dumpDatabase(models: Models, reader: { isAdmin: boolean }): Promise<string> {
+export async function dumpDatabase(models: Models): Promise<string> {
   try {
     return await writeDatedFile(exportFolder(), "", ".json", (file) =>
       // A card that is added between two tables would make a file that can't be loaded.
-      models.connection.snapshot(() => writeTables(models, reader, file)),
+      models.connection.snapshot(() => writeTables(models, file)),
     );
   } catch (error) {
     const isOfFile = (error as NodeJS.ErrnoException).syscall !== undefined;
@@ -31,11 +31,11 @@ export async function dumpDatabase(models: Models, reader: { isAdmin: boolean })
   }
 }
 
-async function writeTables(models: Models, reader: { isAdmin: boolean }, file: FileHandle): Promise<void> {
+async function writeTables(models: Models, file: FileHandle): Promise<void> {
   const write = (text: string) => file.appendFile(text);
   const waiting = await findWaiting(models);
   let separator = "{";
-  for (const name of tablesFor(reader)) {
+  for (const name of tableImport) {
     await write(`${separator}"${name}":[`);
     let isFirst = true;
     for await (const rows of modelOf(models, name).exportInBlocks()) {

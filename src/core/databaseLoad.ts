@@ -8,18 +8,13 @@ import { runtimeDir } from "../utils/runtimeDir.ts";
 import { Turns } from "../utils/turns.ts";
 import { DumpFile } from "./exchange/dumpFile.ts";
 import { TableReplacement } from "./exchange/tableReplacement.ts";
-import { tablesFor } from "./exchange/tables.ts";
+import { type ExchangedTable, tableImport } from "./exchange/tables.ts";
 import { isFireMode, lockedByFire } from "./fireModeLock.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { because, labelled, type Outcome, Refusal } from "./outcome.ts";
 import type { Core } from "./registry.ts";
 
 const SUB_MODULE = "IMPORT_DATA";
-
-interface Sender {
-  login: string;
-  isAdmin: boolean;
-}
 
 const loads = new Turns();
 /** What the last load has left to do: the next one waits for it. */
@@ -46,15 +41,16 @@ export async function removeUploads(): Promise<void> {
  * Replaces the tables that a dump holds, all of them or none. Meanwhile the database is away to the doors, and afterwards
  * everything that works on its rows begins anew. Loads run one after another.
  */
-export function loadDatabase(core: Core, models: Models, path: string, sender: Sender): Promise<Outcome> {
+export function loadDatabase(core: Core, models: Models, path: string, login: string): Promise<Outcome> {
   return loads.take("load", async () => {
     await newBeginning;
     const dump = await DumpFile.open(path);
-    const tables = tablesFor(sender).filter((name) => dump?.has(name));
+    const tables = tableImport.filter((name) => dump?.has(name));
     if (!dump || !tables.every((name) => dump.isOfRecords(name)))
       return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
+    if (await losesDoors(models, tables)) return { key: "IMPORT_DATA_ERROR_WITHOUT_CONTROLLERS" };
 
-    const log = new ModuleLog("EXPORT_AND_IMPORT", sender.login);
+    const log = new ModuleLog("EXPORT_AND_IMPORT", login);
     const replacement = new TableReplacement(models, dump, tables, () => giveWay(core));
     const sequences =
       tables.length > 0
@@ -67,6 +63,12 @@ export function loadDatabase(core: Core, models: Models, path: string, sender: S
     }
     return { key: "IMPORT_DATA_OK" };
   });
+}
+
+/** Doors go with their converters, and lose their zones with these, unless the dump brings doors of its own. */
+async function losesDoors({ Controller }: Models, tables: readonly ExchangedTable[]): Promise<boolean> {
+  const hasBase = tables.includes("Converter") || tables.includes("Entity");
+  return hasBase && !tables.includes("Controller") && (await Controller.table.count()) > 0;
 }
 
 async function replace(

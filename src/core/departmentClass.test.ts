@@ -32,7 +32,10 @@ onBothEngines((database) => {
         history.push([key, employeeId]);
       },
     };
-    initResponseActionClass({ push: () => {}, pushToDb: () => {} }, { EmployeeLog });
+    initResponseActionClass(
+      { push: () => {}, pushToDb: () => {} },
+      { EmployeeLog, connection: models.connection },
+    );
   });
 
   beforeEach(async () => {
@@ -80,21 +83,21 @@ onBothEngines((database) => {
     expect(history).toEqual([...moved, ...moved, moved[0]].map((key) => [key, id]));
   });
 
-  test("one member who can't be moved keeps nobody else in the department", async () => {
+  test("an edit with a member who can't be moved changes nothing, and nobody hears of it", async () => {
     const [id, member] = [await add(), await person()];
     await service.editDepartment({ departmentId: id, departmentInfo: { forAssigneeEmp: [member] } });
     history.length = 0;
-    const departmentInfo = { forAssigneeEmp: [777], forUnassignee: [778, member], dayStartTime: 1 };
+    told();
+    const departmentInfo = { name: "New", forAssigneeEmp: [777], forUnassignee: [member], dayStartTime: 1 };
     expect(await service.editDepartment({ departmentId: id, departmentInfo })).toMatchObject({
       status: "ERROR_NOT_FOUND",
     });
-    expect(await rulesOf({ employeeId: member })).toEqual([[null, "never"]]);
-    expect(history).toEqual([
-      ["EMPLOYEE_DEPARTMENTS_REMOVED_ERROR", 778],
-      ["EMPLOYEE_DEPARTMENTS_REMOVED_OK", member],
-      ["EMPLOYEE_DEPARTMENT_ADD_ERROR", 777],
-    ]);
-    expect(dataOf(await service.pullDepartment(id)).schedule).toMatchObject(hours);
+    expect([await sourceOf(member), await rulesOf({ employeeId: member })]).toEqual(["department", []]);
+    expect([history, told()]).toEqual([[], []]);
+    expect(dataOf(await service.pullDepartment(id))).toMatchObject({
+      name: expect.not.stringMatching("New"),
+      schedule: hours,
+    });
   });
 
   test("the rules change as a whole, with the kind of access, or not at all", async () => {
@@ -117,18 +120,17 @@ onBothEngines((database) => {
     expect(told()).toEqual([{ employeeId: null, departmentId }]);
   });
 
-  test("a new department that lacks something is removed again", async () => {
+  test("a new department that lacks something isn't made at all", async () => {
     const member = await person("department");
     const { dayEndTime, ...incomplete } = hours;
     const create = (form: DepartmentForm) =>
       service.createDepartment({ name: "New", personalSettings: everywhere, ...form });
     expect(await create(incomplete)).toMatchObject({ status: "DEPARTMENT_ADD_ERROR_NOT_CREATE_SCHEDULE" });
-    expect(await create({ ...hours, forAssigneeEmp: [member, 777] })).toMatchObject({ status: "ERROR" });
+    expect(await create({ ...hours, forAssigneeEmp: [member, 777] })).toMatchObject({
+      status: "ERROR_NOT_FOUND",
+    });
     expect(await models.Department.table.count()).toBe(0);
-    expect([await sourceOf(member), await rulesOf({ employeeId: member })]).toEqual([
-      "allow",
-      [[null, "never"]],
-    ]);
+    expect([await sourceOf(member), await rulesOf({ employeeId: member })]).toEqual(["department", []]);
     expect(await create({ ...hours, forAssigneeEmp: [member] })).toMatchObject({ status: "OK" });
     expect(await create(hours)).toMatchObject({ status: "ERROR_ALREADY_EXIST", data: { name: "New" } });
   });
@@ -167,7 +169,7 @@ onBothEngines((database) => {
     vi.spyOn(models.Parameter, "replaceAccess").mockResolvedValueOnce(
       failure("UNEXPTED_ERROR", "No database"),
     );
-    expect(await service.deleteDepartment(id)).toMatchObject({ status: "ERROR", message: "No database" });
+    expect(await service.deleteDepartment(id)).toMatchObject({ message: "No database" });
     expect(await service.pullDepartment(id)).toMatchObject({ status: "OK" });
     expect(await service.deleteDepartment(id)).toMatchObject({ status: "OK" });
     expect(dataOf(await service.pullDepartment(child)).parentId).toBe(top);

@@ -82,9 +82,8 @@ export class DepartmentClass {
     );
   }
 
-  /** What was made is removed again when something about it fails: a second try would find a namesake. */
   createDepartment(form: DepartmentForm & { name: string }): Promise<BasicResponse<DepartmentRow>> {
-    return logged("ADD_DEPARTMENT", async () => {
+    return this.save("ADD_DEPARTMENT", async () => {
       const { Department, Schedule } = this.models;
       const { name, comment, parentId, isFlexitime, personalSettings } = form;
       if (!(await this.canLieBelow(parentId))) return wrongParent();
@@ -95,22 +94,14 @@ export class DepartmentClass {
       if (!isOk(created)) return failure("ERROR", `Add department done with error. ${created.message}`);
       const { id } = created.data;
       const hours = await Schedule.createSchedule(form as WorkingHours, id);
-      if (!isOk(hours)) {
-        unwrap(await Department.deleteDepartment(id));
+      if (!isOk(hours))
         return failure("DEPARTMENT_ADD_ERROR_NOT_CREATE_SCHEDULE", "Create shedule done with error");
-      }
-      const equipped = await attempt(async () => {
-        await this.changeAccess(id, personalSettings);
-        await editMembers(this.models, id, form, this.login);
-        return ok("Rules and members are stored");
-      });
-      if (isOk(equipped)) return ok("Add department done successfully", created.data);
-      unwrap(await this.remove(id));
-      return failure("ERROR", equipped.message);
+      await this.changeAccess(id, personalSettings);
+      await editMembers(this.models, id, form, this.login);
+      return ok("Add department done successfully", created.data);
     });
   }
 
-  /** Throws unless the department itself has been changed. What fails afterwards ends the edit and is returned. */
   editDepartment({
     departmentInfo,
     departmentId: id,
@@ -118,25 +109,21 @@ export class DepartmentClass {
     departmentInfo: DepartmentForm;
     departmentId: number;
   }): Promise<BasicResponse<unknown>> {
-    return logged<unknown>("EDIT_DEPARTMENT", async () => {
+    return this.save<unknown>("EDIT_DEPARTMENT", async () => {
       const { Department } = this.models;
       const { forAssigneeEmp, forUnassignee, personalSettings, ...info } = departmentInfo;
       const { name, comment, parentId, isFlexitime, ...hours } = info;
       if (parentId === id) return failure("DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT", "Invalid data.");
-      const read = await Department.readDepartments(id);
-      // Somebody else has deleted it meanwhile.
-      if (read.status === "ERROR_NOT_FOUND") return read;
-      const stored = unwrap(read);
+      // Somebody else may have deleted it meanwhile.
+      const stored = unwrap(await Department.readDepartments(id));
       if (!(await this.canLieBelow(parentId, id))) return wrongParent();
       const changes = { name: name ?? stored.name, comment, parentId, isFlexitime };
       const { accessTypeSource } = stored;
       const changed = unwrap(await Department.changeData({ ...changes, accessTypeSource }, id));
-      return attempt(async () => {
-        await editMembers(this.models, id, { forAssigneeEmp, forUnassignee }, this.login);
-        await this.changeAccess(id, personalSettings);
-        await this.changeHours(id, hours, stored.schedule);
-        return ok("Update department data done successfully", changed);
-      });
+      await editMembers(this.models, id, { forAssigneeEmp, forUnassignee }, this.login);
+      await this.changeAccess(id, personalSettings);
+      await this.changeHours(id, hours, stored.schedule);
+      return ok("Update department data done successfully", changed);
     });
   }
 
@@ -161,26 +148,22 @@ export class DepartmentClass {
 
   /** The departments below it go to its parent. */
   deleteDepartment(id: number): Promise<BasicResponse<unknown>> {
-    return logged<unknown>("DELETE_DEPARTMENT", async () => {
-      const read = await this.models.Department.readDepartments(id);
-      if (!isOk(read)) return read;
-      const removed = await this.remove(id, read.data.parentId);
-      return isOk(removed) ? removed : failure("ERROR", removed.message);
-    });
-  }
-
-  /** Stays as long as the access of somebody who follows its rules can't be taken back. It can be tried again. */
-  private remove(id: number, parentId = 0): Promise<BasicResponse<number>> {
-    const { Department, DepartmentsHasEmployee, Employee, Parameter } = this.models;
-    return attempt(async () => {
+    return this.save<unknown>("DELETE_DEPARTMENT", async () => {
+      const { Department, DepartmentsHasEmployee, Employee, Parameter } = this.models;
+      const { parentId } = unwrap(await Department.readDepartments(id));
       const members = unwrap(await DepartmentsHasEmployee.readWorkersToDepartment(id));
       if (members.length > 0) unwrap(await Employee.deleteDepartment(id));
       unwrap(await Department.changeParent(id, parentId));
       const deleted = unwrap(await Department.deleteDepartment(id));
       // Settings of their own can follow the department in single zones.
-      for (const { employeeId } of members) await Parameter.eventUpdate({ employeeId });
+      for (const { employeeId } of members) unwrap(await Parameter.eventUpdate({ employeeId }));
       return ok("Delete department done successfuly.", deleted);
     });
+  }
+
+  /** All or nothing, with the notice for the doors. */
+  private save<T>(step: string, body: () => Promise<BasicResponse<T>>): Promise<BasicResponse<T>> {
+    return logged(step, () => this.models.connection.save(body));
   }
 
   /** Below itself, or below one that is gone, it would drop out of the tree with all that lies below it. */
@@ -194,7 +177,7 @@ export class DepartmentClass {
     if (!settings) return;
     const { Parameter } = this.models;
     unwrap(await Parameter.replaceAccess({ departmentId }, settings));
-    await Parameter.eventUpdate({ departmentId });
+    unwrap(await Parameter.eventUpdate({ departmentId }));
   }
 
   private async changeHours(

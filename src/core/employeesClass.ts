@@ -5,7 +5,6 @@ import { models } from "../models/index.ts";
 import type { AccessSettings } from "../models/parameters.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
-import { Turns } from "../utils/turns.ts";
 import {
   EmployeeLockModeClass,
   type LockPeriodInput,
@@ -61,9 +60,6 @@ export interface LockSummary {
 
 const photos = new Pictures("employees-avatar");
 
-/** By the ids of the cards: two guards could both find one free. */
-const lendings = new Turns();
-
 /** Cards are taken back by the system. Who has removed their holder stands in the journal. */
 const system = new ModuleLog(EMPLOYEES_CLASS);
 
@@ -100,36 +96,41 @@ export class EmployeesClass {
 
   async addEmployee({ avatar, ...sent }: NewEmployee): Promise<Outcome> {
     const employee = { ...sent, state: RowState.ON, imgDist: await photos.store(avatar) };
-    const added = await addWithAccess(employee);
+    const added = await models.connection.save(async () => {
+      const person = unwrap(await addWithAccess(employee));
+      this.note("EMPLOYEE_ADD_OK", employee, person.id);
+      for (const period of sent.periodsLockMode ?? []) {
+        const entered = await this.lockPeriods.addPeriod({ ...period, employeeId: person.id });
+        // One that can't be is told, and the next one follows.
+        if (entered.status === "UNEXPTED_ERROR") return entered as BasicResponse<never>;
+      }
+      await this.equip(person.id, sent);
+      return ok("Add employee done successfully", person);
+    });
     if (!isOk(added)) {
       await photos.delete(employee.imgDist);
       const isInvalid = added.status === "ERROR_INVALID_DATA";
       const details = labelled({ "Employee full name": sent.fullName, MESSAGE: added.message });
       return { key: isInvalid ? "EMPLOYEE_ADD_ERROR_INVALID_DATA" : "EMPLOYEE_ADD_ERROR", details };
     }
-    const { id, fullName } = added.data;
-    this.note("EMPLOYEE_ADD_OK", employee, id);
-    for (const period of sent.periodsLockMode ?? [])
-      await this.lockPeriods.addPeriod({ ...period, employeeId: id });
-    await this.equip(id, sent);
-    return { key: "EMPLOYEE_ADD_OK", details: labelled({ "Employee full name": fullName }) };
+    return { key: "EMPLOYEE_ADD_OK", details: labelled({ "Employee full name": added.data.fullName }) };
   }
 
   async updateEmployee({ avatar, ...sent }: SentEmployee, id: number): Promise<Outcome> {
     const employee: typeof sent & { imgDist?: string } = sent;
-    const updated = await attempt(async () => {
-      const former = await photos.replace(id, avatar, (link) => {
-        employee.imgDist = link;
-        return changeRecord(employee, id);
+    const updated = await photos.replace(id, avatar, (link) => {
+      employee.imgDist = link;
+      return models.connection.save(async () => {
+        const former = unwrap(await changeRecord(employee, id));
+        if (link) this.note("EMPLOYEE_AVATAR_UPDATE_OK", { imgDist: link }, id);
+        unwrap(await replaceAccess(id, sent.personalSettings));
+        await this.equip(id, sent);
+        return ok("Update employee done successfully", former);
       });
-      const { fullName } = unwrap(former);
-      if (employee.imgDist) this.note("EMPLOYEE_AVATAR_UPDATE_OK", { imgDist: employee.imgDist }, id);
-      unwrap(await replaceAccess(id, sent.personalSettings));
-      await this.equip(id, sent);
-      return ok("Update employee done successfully", sent.fullName ?? fullName);
     });
+    const fullName = sent.fullName ?? (isOk(updated) && updated.data.fullName);
     const outcome = answerTo(updated, {
-      OK: ["EMPLOYEE_UPDATE_OK", labelled({ "Employee full name": updated.data })],
+      OK: ["EMPLOYEE_UPDATE_OK", labelled({ "Employee full name": fullName })],
       ERROR: ["EMPLOYEE_UPDATE_ERROR", about(id, updated)],
       ERROR_ACCESS_DENIED: ["EMPLOYEE_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", about(id)],
       ERROR_INVALID_DATA: ["EMPLOYEE_UPDATE_ERROR_INVALID_DATA", about(id, updated)],
@@ -140,14 +141,23 @@ export class EmployeesClass {
     return outcome;
   }
 
-  /** Departments, rules and history stay. The cards are free, and a removal that fails to free them can be repeated. */
+  /** Departments, rules and history stay. The cards are free. */
   async deleteEmployee(id: number): Promise<Outcome> {
-    const removed = await models.Employee.delete(id);
-    const ended = isOk(removed) ? await releaseCards(id) : removed;
-    return answerTo(ended, { OK: ["EMPLOYEE_DELETE_OK", about(id)] }, [
-      "EMPLOYEE_DELETE_ERROR",
-      about(id, ended),
-    ]);
+    const removed = await models.connection.save(async () => {
+      unwrap(await models.Employee.delete(id));
+      const cards = await models.Identifier.table.ids({ where: { employeeId: id } });
+      unwrap(await models.Identifier.deleteWorker(id));
+      return ok("Employee is removed", cards);
+    });
+    if (!isOk(removed)) return { key: "EMPLOYEE_DELETE_ERROR", details: about(id, removed) };
+    const released = "IDENTIFIERS_REMOVE_TO_WORKER_OK";
+    system.journal("DELETE_EMPLOYEE", released, about(id));
+    __ResponseAction.employeeLog(released, { employeeId: id }, system.user, id);
+    for (const card of removed.data) {
+      const note = { id: card, employeeId: id };
+      __ResponseAction.identifierLog("IDENTIFIER_DELETE_EMPLOYEE_OK", note, card, system.user, id);
+    }
+    return { key: "EMPLOYEE_DELETE_OK", details: about(id) };
   }
 
   async restoreEmployee(id: number, comment: string): Promise<Outcome> {
@@ -225,7 +235,7 @@ export class EmployeesClass {
     terms: LendingTerms,
     findHolder: () => ReturnType<typeof findEmployee>,
   ): Promise<Outcome> {
-    return lendings.take(identifier, async () => {
+    return models.connection.alone(async () => {
       await checkUpdateIdentifier(identifier, terms, this.login);
       return connectToIdentifier(identifier, await findHolder(), this.login);
     });
@@ -242,24 +252,10 @@ export class EmployeesClass {
   private async equip(id: number, { selectedDepartments, identifiers }: SentEmployee): Promise<void> {
     if (selectedDepartments) await connectWorkerToDepartment(id, selectedDepartments, this.login);
     if (identifiers) await attachIdentifiersToWorker(id, identifiers, this.login);
-    if (!identifiers?.exist.length) await models.Parameter.eventUpdate({ employeeId: id });
+    if (!identifiers?.exist.length) unwrap(await models.Parameter.eventUpdate({ employeeId: id }));
   }
 }
 
 function about(id: number, failed?: BasicResponse): string {
   return labelled({ "Employee ID": id, ...(failed && { MESSAGE: failed.message }) });
-}
-
-async function releaseCards(employeeId: number): Promise<BasicResponse> {
-  const cards = await models.Identifier.getByEmployee(employeeId);
-  const released = await models.Identifier.deleteWorker(employeeId);
-  const isReleased = isOk(released);
-  const key = isReleased ? "IDENTIFIERS_REMOVE_TO_WORKER_OK" : "IDENTIFIERS_REMOVED_EMPLOYEE_ERROR";
-  system.journal("DELETE_EMPLOYEE", key, about(employeeId, isReleased ? undefined : released));
-  __ResponseAction.employeeLog(key, { employeeId }, system.user, employeeId);
-  for (const { id } of isReleased && isOk(cards) ? cards.data : []) {
-    const note = { id, employeeId };
-    __ResponseAction.identifierLog("IDENTIFIER_DELETE_EMPLOYEE_OK", note, id, system.user, employeeId);
-  }
-  return released;
 }

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { consoleMessage, Log } from "../utils/logger.ts";
+import { checkLogLevel, consoleMessage, Log } from "../utils/logger.ts";
 import {
   type Catalogue,
   type Facility,
@@ -40,6 +40,8 @@ export interface SystemLogQueues {
 
 /** The histories of people and cards, once their tables are open. */
 export interface Histories {
+  /** Holds back what the transaction in force can still undo. */
+  readonly connection?: { onceStored(tell: () => void): void };
   readonly EmployeeLog?: {
     add(codeEvent: string, data: unknown, user: string, employeeId: number | null): Promise<unknown>;
   };
@@ -111,6 +113,12 @@ type LogArguments =
   | [key: string, fields: MessageFields]
   | [key: string, module: string, subModule: string, user: string, text?: string | null];
 
+/** From which level on the console shows what a module says. The access rules have a setting of another name. */
+export function consoleLevelOf(module: string): number {
+  const name = module === "EMPLOYEE_MANAGMENT" ? "EMPLOYEE_MANGEMENT_HANDLER" : module;
+  return checkLogLevel(process.env[`${name}_LOG_LEVEL`]);
+}
+
 /** The one front through which the whole server reports what happens. */
 export class ResponseActionClass {
   readonly SystemMessageTypes = SystemMessageTypes;
@@ -156,7 +164,7 @@ export class ResponseActionClass {
     const level = facility ?? entry?.facility ?? SystemMessageTypes.UNKNOWN;
     const text = message ?? entry?.message ?? "DEFAULT_MESSAGE";
     this.systemLogHandler.push(this.logEntry(key, module, subModule, level, user, text));
-    const line = new consoleMessage(module, subModule, user, process.env[`${module}_LOG_LEVEL`]);
+    const line = new consoleMessage(module, subModule, user, consoleLevelOf(module));
     const print = printers[level as Facility];
     if (print) print(line, text);
     else log.error("Warrnin not set facility", level, key);
@@ -176,7 +184,7 @@ export class ResponseActionClass {
 
   /** To the history of a person. The history writes nothing without one. */
   employeeLog(key: string, data: unknown, userLogin: string, employeeId: number | null): void {
-    void this.histories.EmployeeLog?.add(key, data, userLogin, employeeId || null);
+    this.onceStored(() => this.histories.EmployeeLog?.add(key, data, userLogin, employeeId || null));
   }
 
   /** To the history of a card. */
@@ -187,7 +195,15 @@ export class ResponseActionClass {
     userLogin: string,
     employeeId: number | null,
   ): void {
-    void this.histories.IdentifierLog?.add(key, data, identifierId, userLogin, employeeId || null);
+    this.onceStored(() =>
+      this.histories.IdentifierLog?.add(key, data, identifierId, userLogin, employeeId || null),
+    );
+  }
+
+  private onceStored(tell: () => unknown): void {
+    const { connection } = this.histories;
+    if (connection) connection.onceStored(tell);
+    else tell();
   }
 
   private entryOf(key: string): MessageEntry | undefined {

@@ -80,7 +80,6 @@ onBothEngines((database) => {
     vi.advanceTimersByTime(1000);
     await vi.waitFor(
       async () => {
-        expect(access).toMatchObject({ smartProcessor: { unstored: [] } });
         expect(await models.WaitingAccessChange.table.count()).toBe(0);
       },
       { timeout: 10_000, interval: 10 },

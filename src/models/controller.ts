@@ -100,7 +100,7 @@ export class Controller extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Controllers", columns);
 
   readonly EventsAlias = names("CONTROLLER_ASSIGN");
-  readonly events = new ChangeEvents<keyof typeof this.EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof this.EventsAlias>(this.models);
 
   /** The controllers of the given zones, or of any zone. */
   pull(entityIds?: Maybe<number[]>): Promise<BasicResponse<ControllerRow[]>> {
@@ -304,19 +304,19 @@ export class Controller extends ExchangeableModel<Columns> {
   }
 
   connectObject(controllerId: number, entityId: number): Promise<BasicResponse<UpdateResult>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const changed = await this.table.update({ entityId }, { id: controllerId });
       if (changed !== 1)
         return failure("ERROR_INVALID_DATA", "Switch entityId to controller done with errors", [changed]);
       const done = "Update entityId to controller done successfully";
-      this.events.raise("CONTROLLER_ASSIGN", ok(done, { entityId, controllerId }));
+      await this.events.tell("CONTROLLER_ASSIGN", ok(done, { entityId, controllerId }));
       return ok(done, [changed]);
     }, errorFromModel);
   }
 
   /** Takes one controller out of its zone or, with the mode "allDelete", all out of the zone that `id` names. */
   deleteObject(id: number, mode?: "allDelete" | (string & {})): Promise<BasicResponse<undefined>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const controllers = await this.table.find({ where: mode === "allDelete" ? { entityId: id } : { id } });
       const ids = controllers.map((controller) => controller.id);
       for (const controllerId of ids) found(await this.models.PassPoint.deleteByControllerId(controllerId));

@@ -152,25 +152,21 @@ export class ControllerMemory extends Model<Columns> {
     }, errorFromModel);
   }
 
+  /** Which bytes of a controller's card memory have cards: the first and the last one of each. */
+  findOccupied(controllerId: number): Promise<BasicResponse<[number, number][]>> {
+    return attempt(async () => {
+      const occupied: [number, number][] = [];
+      for await (const rows of this.table.digits(["memoryFrom", "memoryTo"], { controllerId }))
+        for (const row of rows) occupied.push(row.split(" ").map(Number) as [number, number]);
+      return ok("Occupied memory found", occupied);
+    }, errorFromModel);
+  }
+
   getIdentifiersQtyByCntrl(controllerId: Maybe<number>): Promise<BasicResponse<number>> {
     return attempt(async () => {
       if (controllerId == null) return wrongIncomingData(controllerId);
       const done = "Get quantity of all identifiers on this controller done successfully";
       return ok(done, await this.table.count({ controllerId }));
-    }, errorFromModel);
-  }
-
-  /** Deletes the slots that lie wholly outside these stretches of the memory. */
-  deleteOutside(
-    controllerId: number,
-    stretches: readonly { from: number; to: number }[],
-  ): Promise<BasicResponse<number>> {
-    return attempt(async () => {
-      const isOutside = stretches.map(({ from, to }) => ({
-        [Op.or]: [{ memoryTo: { [Op.lt]: from } }, { memoryFrom: { [Op.gte]: to } }],
-      }));
-      const deleted = await this.table.delete({ controllerId, [Op.and]: isOutside });
-      return ok("Delete identifiers in memory for this controller", deleted);
     }, errorFromModel);
   }
 

@@ -56,7 +56,7 @@ export class Department extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Departments", columns);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   /** The department and all departments below it, generation by generation. 0 stands above them all. */
   async getSubtreeIds(departmentId: number | string): Promise<number[]> {
@@ -97,17 +97,15 @@ export class Department extends ExchangeableModel<Columns> {
   }
 
   createDepartment(department: Maybe<DepartmentInfo>): Promise<BasicResponse<DepartmentRow>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (!department) return wrongIncomingData(department);
       const accessTypeSource = department.accessTypeSource ?? department.personalSettings?.accessType;
       const values = valuesOf(department, accessTypeSource);
-      return this.inTurn(values.name, async () => {
-        const namesake = await this.table.findOne({ name: values.name });
-        if (namesake)
-          return failure("ERROR_ALREADY_EXIST", `Department already ${values.name} exists`, namesake);
-        const created = await this.table.insert(values);
-        return this.events.raise("CREATE", ok("Create department done successfully", created));
-      });
+      const namesake = await this.table.findOne({ name: values.name });
+      if (namesake)
+        return failure("ERROR_ALREADY_EXIST", `Department already ${values.name} exists`, namesake);
+      const created = await this.table.insert(values);
+      return this.events.raise("CREATE", ok("Create department done successfully", created));
     }, this.events.raiseFailure("CREATE"));
   }
 

@@ -35,10 +35,10 @@ export class Employee extends EmployeeQueries {
   static readonly definition = defineTable("Employees", columns);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   add(employee: NewEmployee): Promise<BasicResponse<EmployeeRow>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const { birthdayUnixTime, personalSettings } = employee;
       const values = {
         ...this.table.ownFields(employee),
@@ -47,12 +47,10 @@ export class Employee extends EmployeeQueries {
         shortName: employee.shortName || "",
         position: employee.position || "",
       } as NewRow<Columns>;
-      return this.inTurn("add", async () => {
-        if (await this.table.findOne(this.namesakes(employee)))
-          return failure("ERROR_ALREADY_EXIST", "Erorr employee alredy exist.");
-        const created = await this.table.insert(values);
-        return this.events.raise("CREATE", ok("Create employee done successfully.", created));
-      });
+      if (await this.table.findOne(this.namesakes(employee)))
+        return failure("ERROR_ALREADY_EXIST", "Erorr employee alredy exist.");
+      const created = await this.table.insert(values);
+      return this.events.raise("CREATE", ok("Create employee done successfully.", created));
     }, this.events.raiseFailure("CREATE"));
   }
 
@@ -120,7 +118,7 @@ export class Employee extends EmployeeQueries {
 
   /** Before a department is deleted, the members who follow its rules lose their access. */
   deleteDepartment(departmentId: Maybe<number>): Promise<BasicResponse<undefined>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (departmentId == null) return wrongIncomingData(departmentId);
       const members = await membersOf(this.models, [departmentId]);
       if (members.length === 0) return failure("ERROR", "No found department.", []);

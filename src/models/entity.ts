@@ -62,7 +62,7 @@ export class Entity extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Entities", columns);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   /** One zone, or all of them, with their own periods. */
   readObjects(id: unknown): Promise<BasicResponse<ZoneRecord>>;

@@ -52,11 +52,11 @@ export class Identifier extends IdentifierQueries {
   static readonly definition = defineTable("Identifiers", columns, ["number"]);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   /** Adds what an operator or an import describes. */
   createIdentifier(identifier: Maybe<NewIdentifier>): Promise<BasicResponse<IdentifierRow>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (!identifier) return wrongIncomingData(identifier);
       const { active, length } = identifier;
       const number = storedNumber(identifier.number);
@@ -79,7 +79,7 @@ export class Identifier extends IdentifierQueries {
 
   /** Adds a card that a door or a controller's memory has shown. It belongs to nobody yet. */
   createByProps(card: Maybe<ReadCard>): Promise<BasicResponse<IdentifierRow>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (!card) {
         log.error("Wrong incoming data");
         return wrongIncomingData(card);
@@ -99,25 +99,22 @@ export class Identifier extends IdentifierQueries {
 
   /** Adds those of a controller's memory that nobody knows. Answers them all, also those that are stored already. */
   createAllByProps(cards: readonly ReadCard[]): Promise<BasicResponse<IdentifierRow[]>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const numbers = new Map(cards.map((card) => [storedNumber(card.number) ?? "", card]));
       if (numbers.has("") || numbers.has(NO_CARD)) return wrongNumber();
-      // In one order: two lists that wait for each other would never end.
-      return this.inTurns([...numbers.keys()].sort(), async () => {
-        const known = await this.table.findAll({ number: [...numbers.keys()] });
-        for (const { number } of known) numbers.delete(number);
-        const created = await this.table.insertAll(
-          Array.from(numbers, ([number, card]) => rowOf(card, number)),
-        );
-        for (const row of created) this.events.raise("CREATE", ok("Create identifier done", row));
-        return ok("Create identifiers done", [...known, ...created]);
-      });
+      const known = await this.table.findAll({ number: [...numbers.keys()] });
+      for (const { number } of known) numbers.delete(number);
+      const created = await this.table.insertAll(
+        Array.from(numbers, ([number, card]) => rowOf(card, number)),
+      );
+      for (const row of created) this.events.raise("CREATE", ok("Create identifier done", row));
+      return ok("Create identifiers done", [...known, ...created]);
     }, reduceModelResponse);
   }
 
   /** Hands a card to somebody, unless it was removed meanwhile: a lost one must not open doors again. */
   connectWorker(id: number, employeeId: number): Promise<BasicResponse<number>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const current = { [Op.or]: [{ active: null }, { active: notRemoved }] };
       const changed = await this.table.update({ employeeId }, { id, ...current });
       if (!changed)
@@ -129,12 +126,12 @@ export class Identifier extends IdentifierQueries {
 
   /** Takes all cards back from somebody who is removed, and switches them off. */
   deleteWorker(employeeId: Maybe<number>): Promise<BasicResponse<number | undefined>> {
-    return attempt<number | undefined>(async () => {
+    return this.table.connection.save<number | undefined>(async () => {
       if (employeeId == null) return wrongIncomingData(employeeId);
       const cards = await this.table.find({ columns: ["id"], where: { employeeId } });
       const released = { employeeId: null, active: RowState.OFF };
       const changed = await this.table.update(released, { id: cards.map(({ id }) => id) });
-      await Promise.all(cards.map(({ id }) => this.tell("IDENTIFIER_UNASSIGN", id)));
+      for (const { id } of cards) await this.tell("IDENTIFIER_UNASSIGN", id);
       const done = "Delete employeeId to identifier done successfully";
       return this.events.raise("UPDATE", changed ? ok(done, changed) : ok(done));
     }, reduceModelResponse);
@@ -142,7 +139,7 @@ export class Identifier extends IdentifierQueries {
 
   /** Takes one card back. */
   deleteWorkerToIdentifier(id: number): Promise<BasicResponse<number>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const changed = await this.table.update({ employeeId: null }, { id });
       if (changed) await this.tell("IDENTIFIER_UNASSIGN", id);
       const result = changed
@@ -162,7 +159,7 @@ export class Identifier extends IdentifierQueries {
 
   /** The card opens no door any more, but journals still name it. */
   deleteIdentifier(id: number): Promise<BasicResponse<number>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const changed = await this.table.update({ active: RowState.REMOVED, employeeId: null }, { id });
       if (changed) await this.tell("IDENTIFIER_DELETE", id);
       const result = changed
@@ -194,7 +191,7 @@ export class Identifier extends IdentifierQueries {
 
   /** A removed card comes back switched off. One that wasn't removed is switched off, too. */
   restore(id: number): Promise<BasicResponse<number>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const changed = await this.table.update({ active: RowState.OFF }, { id });
       if (changed) await this.tell("IDENTIFIER_UPDATE", id);
       const result = changed
@@ -206,7 +203,7 @@ export class Identifier extends IdentifierQueries {
 
   /** An operator's edit. The owner 0 stands for nobody. */
   updateIdentifierInfo(id: Maybe<number>, info: Maybe<IdentifierInfo>): Promise<BasicResponse<number>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (id == null || !info) return wrongIncomingData(id, info);
       const stored = await this.table.findById(id);
       if (!stored) return failure("ERROR_NOT_FOUND", "Code doesn't found in system", {});
@@ -251,26 +248,20 @@ export class Identifier extends IdentifierQueries {
     return this.events.tell(name, ok("OK", { identifierId }));
   }
 
-  private inTurns<T>([next, ...others]: string[], operation: () => Promise<T>): Promise<T> {
-    return next === undefined ? operation() : this.inTurn(next, () => this.inTurns(others, operation));
-  }
-
   /** A number is stored once, whatever the state of its card. */
-  private insertOnce(values: NewRow<Columns>): Promise<{ row: IdentifierRow; isNew: boolean }> {
-    return this.inTurn(values.number, async () => {
-      const existing = await this.table.findOne({ number: values.number });
-      if (existing) {
-        log.warn(`Identifiers already ${existing.number} exists`);
-        return { row: existing, isNew: false };
-      }
-      const created = await this.table.insert(values);
-      log.info(`Create identifier ${created.number} done`);
-      return { row: created, isNew: true };
-    });
+  private async insertOnce(values: NewRow<Columns>): Promise<{ row: IdentifierRow; isNew: boolean }> {
+    const existing = await this.table.findOne({ number: values.number });
+    if (existing) {
+      log.warn(`Identifiers already ${existing.number} exists`);
+      return { row: existing, isNew: false };
+    }
+    const created = await this.table.insert(values);
+    log.info(`Create identifier ${created.number} done`);
+    return { row: created, isNew: true };
   }
 
   private switchTo(active: number, id: number, done: string): Promise<BasicResponse<IdentifierRow>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       const stored = await this.table.findById(id);
       if (!stored) return reduceModelResponse(failure("ERROR_NOT_FOUND", "Identifier not fount in system"));
       if (stored.active === active)

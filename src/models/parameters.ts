@@ -66,7 +66,7 @@ export class Parameter extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Parameters", columns);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   /** An owner has one rule for a zone, and one for all zones. */
   changeAccess(parameter: Maybe<Rule>): Promise<BasicResponse<ParameterRow | UpdateResult>> {
@@ -101,7 +101,7 @@ export class Parameter extends ExchangeableModel<Columns> {
   /**
    * Gives an employee or a department the rules of its settings, all or none: a rule for one zone that is taken for a
    * rule for all of them would open every door. Zones that the settings don't name keep theirs. Whoever calls this tells
-   * the listeners.
+   * the listeners, in the same transaction.
    */
   replaceAccess(
     ...[owner, settings]:
@@ -110,25 +110,23 @@ export class Parameter extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<undefined>> {
     const { Department, Employee, connection } = this.models;
     const place = { employeeId: null, departmentId: null, ...owner };
-    return attempt(async () => {
-      await connection.transaction(async () => {
-        const source = { accessTypeSource: settings.accessType };
-        const changed =
-          "employeeId" in owner
-            ? await Employee.table.update(source, { id: owner.employeeId })
-            : await Department.table.update(source, { id: owner.departmentId });
-        if (!changed) throw failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
-        if (settings.accessType === "entity") {
-          await this.table.delete({ ...place, entityId: null });
-          for (const { id: entityId, ...access } of settings.objectsSettings) {
-            await this.table.delete({ ...place, entityId });
-            await this.table.insert({ ...place, entityId, ...ruleOf(access) });
-          }
-        } else {
-          await this.table.delete(place);
-          if (settings.accessType === "allow") await this.table.insert({ ...place, ...ruleOf(settings) });
-        }
-      });
+    return connection.save(async () => {
+      const source = { accessTypeSource: settings.accessType };
+      const changed =
+        "employeeId" in owner
+          ? await Employee.table.update(source, { id: owner.employeeId })
+          : await Department.table.update(source, { id: owner.departmentId });
+      if (!changed) return failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
+      if (settings.accessType === "entity") {
+        const zones = new Map(settings.objectsSettings.map((zone) => [zone.id, zone]));
+        await this.table.delete({ ...place, entityId: [...zones.keys()] });
+        await this.table.delete({ ...place, entityId: null });
+        const rules = Array.from(zones, ([entityId, access]) => ({ ...place, entityId, ...ruleOf(access) }));
+        await this.table.insertAll(rules);
+      } else {
+        await this.table.delete(place);
+        if (settings.accessType === "allow") await this.table.insert({ ...place, ...ruleOf(settings) });
+      }
       return ok("Replace access done successfully");
     }, reduceModelResponse);
   }

@@ -37,7 +37,7 @@ export class Period extends ExchangeableModel<Columns> {
   static readonly definition = defineTable("Periods", columns);
 
   readonly EventsAlias = EventsAlias;
-  readonly events = new ChangeEvents<keyof typeof EventsAlias>();
+  readonly events = new ChangeEvents<keyof typeof EventsAlias>(this.models);
 
   readData(entityId: Maybe<number>): Promise<BasicResponse<PeriodRow[]>> {
     return attempt(async () => {
@@ -61,19 +61,21 @@ export class Period extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  /** A period never moves to another zone. Those that listen take the zone from the records. */
+  /** All of one zone. A period never moves to another one. */
   editData<Data extends PeriodRow | PeriodRow[]>(data: Maybe<Data>): Promise<BasicResponse<Data>> {
-    return attempt(async () => {
+    return this.table.connection.save(async () => {
       if (!data) return wrongIncomingData(data);
-      for (const { id, number, days, from, to, active } of [data].flat() as PeriodRow[])
+      const periods = [data].flat() as PeriodRow[];
+      for (const { id, number, days, from, to, active } of periods)
         await this.table.update({ number, days, from, to, active }, { id });
-      return this.events.raise("PERIOD_UPDATE", ok("Update period done", data as Data));
+      if (periods[0]) await this.eventUpdate(periods[0].entityId);
+      return ok("Update period done", data as Data);
     }, reduceModelResponse);
   }
 
   /** Tells the listeners that other hours are in effect in a zone. */
-  eventUpdate(entityId: number): BasicResponse<Pick<PeriodRow, "entityId">> {
-    return this.events.raise("PERIOD_UPDATE", ok("Event PERIOD_UPDATE sent successfully.", { entityId }));
+  eventUpdate(entityId: number): Promise<BasicResponse<Pick<PeriodRow, "entityId">>> {
+    return this.events.tell("PERIOD_UPDATE", ok("Event PERIOD_UPDATE sent successfully.", { entityId }));
   }
 
   deleteObject(entityId: Maybe<number>): Promise<BasicResponse<undefined>> {

@@ -13,9 +13,11 @@ import { EmployeesLockMode } from "./employeesLockMode.ts";
 import { EmployeeLog } from "./employeesLog.ts";
 import { Entity } from "./entity.ts";
 import { Evacuation } from "./evacuation.ts";
+import { FireReport } from "./fireReport.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
+import { LockTime } from "./lockTimes.ts";
 import { ModePeriods } from "./modePeriods.ts";
 import { Parameter } from "./parameters.ts";
 import { PassPoint } from "./passPoints.ts";
@@ -48,9 +50,11 @@ export const modelClasses = {
   EmployeeLog,
   Entity,
   Evacuation,
+  FireReport,
   Identifier,
   IdentifierType,
   IdentifierLog,
+  LockTime,
   ModePeriods,
   Parameter,
   PassPoint,

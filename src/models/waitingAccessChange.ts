@@ -23,4 +23,10 @@ export type WaitingChange = Row<typeof columns>;
 /** Changes of cards, rules and hours that the controllers haven't got to do yet. They outlive the end of the server. */
 export class WaitingAccessChange extends Model<typeof columns> {
   static readonly definition = defineTable("WaitingAccessChanges", columns);
+
+  async add(event: string, subject: ChangeSubject): Promise<void> {
+    const { identifierId, employeeId, departmentId, entityId, controllerId } = subject;
+    const data = { identifierId, employeeId, departmentId, entityId, controllerId };
+    await this.table.insert({ event, data });
+  }
 }

@@ -1,7 +1,6 @@
-import type { Controller } from "../core/controllerClass.ts";
-import type { ControllerRow } from "../models/controller.ts";
+import { takeOverDoor } from "../core/controllerClass.ts";
 import { models } from "../models/index.ts";
-import { type BasicResponse, isOk } from "../utils/response.ts";
+import { isOk, unwrap } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
 import { recordOf, whole } from "./frame/fields.ts";
@@ -10,7 +9,7 @@ import { createRouter } from "./frame/router.ts";
 
 export const router = createRouter();
 
-/** Puts another device at a door. The door keeps its name, its access rights and its past. */
+/** Puts another device at a door. The door keeps its settings, its access rights and its past. */
 router.put(
   "/controller/:id/replace",
   route("CONTROLLER_ROUTE", "CONTROLLER_REPLACE", "always", async (request) => {
@@ -27,9 +26,8 @@ router.put(
     const converter = pooledConverter(request, old.data.converterId);
     if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
 
-    const { name, desc, inverseDirection, utcTimeZoneId, entityId } = old.data;
-    const door = { name, desc, inverseDirection, utcTimeZoneId, entityId };
-    const added = await addController(request, converter, { ...device, ...door });
+    const { entityId } = old.data;
+    const added = await addController(request, converter, { ...device, entityId });
     const { isNew } = added;
     if (!isOk(added)) {
       const reason = labelled({ MESSAGE: added.message });
@@ -40,7 +38,10 @@ router.put(
     }
     // The device itself, perhaps at another address of the bus.
     if (added.data.id === id) return { key: "CONTROLLER_REPLACE_OK" };
-    if (!isNew) await settle(converter.controllersManager.listMap.get(added.data.id), door);
+    if (!isNew) await moveToZone(added.data.id, entityId);
+    const controller = converter.controllersManager.listMap.get(added.data.id);
+    if (!controller) throw new Error("The controller has left its converter");
+    await takeOverDoor(controller, old.data);
 
     const deleted = await deleteController(request, converter, id, added.data.id);
     const reason = labelled({ MESSAGE: deleted.message });
@@ -52,17 +53,8 @@ router.put(
   }),
 );
 
-type Door = Pick<ControllerRow, "name" | "desc" | "inverseDirection" | "utcTimeZoneId" | "entityId">;
-
-/** A device that was in the system already has a row, with the name and the access rights of its former door. */
-async function settle(controller: Controller | undefined, { entityId, ...settings }: Door): Promise<void> {
-  if (!controller) throw new Error("The controller has left its converter");
-  const { id } = controller.props;
-  const results: BasicResponse[] = [
-    await controller.props.set(settings),
-    await models.Controller.deleteObject(id),
-  ];
-  if (entityId !== null) results.push(await models.Controller.connectObject(id, entityId));
-  const failed = results.find((result) => !isOk(result));
-  if (failed) throw failed;
+/** A device that was in the system already has a row, with the access rights of its former door. */
+async function moveToZone(id: number, entityId: number | null): Promise<void> {
+  unwrap(await models.Controller.deleteObject(id));
+  if (entityId !== null) unwrap(await models.Controller.connectObject(id, entityId));
 }

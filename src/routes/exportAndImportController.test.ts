@@ -196,19 +196,23 @@ describe("over HTTP", () => {
     expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [event] });
   });
 
-  test("accountants neither get accounts nor load any", async () => {
+  test("whole dumps are for administrators alone", async () => {
     await models.User.add({ login: "anna", password: "anna's", role: "accountant" });
     const anna = api.browser();
     await anna.logIn("anna", "anna's");
-    const whole = await dumpOf(api);
-    expect(Object.keys(await dumpOf(api, anna))).toEqual(
-      Object.keys(whole).filter((name) => !["User", "UsersAuthLinks"].includes(name)),
-    );
-    const [account] = whole.User ?? [];
-    const intruder = { ...account, id: 50, login: "eve", role: "administrator" };
-    expect(await load(api, { User: [intruder] }, "dump.json", anna)).toMatchObject({ status: 200 });
-    expect(await dumpOf(api)).toEqual(whole);
-    expect((await api.browser().logIn("eve", "anna's")).status).toBe(404);
+    const before = await dumpOf(api);
+    const refused = { status: 403, messageCode: "FORBIDDEN" };
+    expect(await anna.get("/export")).toMatchObject({ status: 403, body: { messageCode: "FORBIDDEN" } });
+    expect(await load(api, { Employee: before.Employee }, "dump.json", anna)).toMatchObject(refused);
+    expect((await anna.get("/export/workers/json")).status).toBe(200);
+  });
+
+  test("a dump that would take the doors away without bringing any is refused", async () => {
+    const before = await dumpOf(api);
+    const { Converter, Entity, Employee } = before;
+    for (const part of [{ Converter }, { Entity, Employee }, { Converter, Controller: [] }])
+      expect(await load(api, part)).toMatchObject({ messageCode: "IMPORT_DATA_ERROR_WITHOUT_CONTROLLERS" });
+    expect(await dumpOf(api)).toEqual(before);
   });
 
   test.each([

@@ -1,12 +1,12 @@
 import { rm } from "node:fs/promises";
-import type { Request, Response } from "express";
+import type { Request, RequestHandler, Response } from "express";
 import { dumpDatabase, exportFolder } from "../core/databaseDump.ts";
 import { loadDatabase, uploadFolder } from "../core/databaseLoad.ts";
 import { exportWorkers, exportWorkersInfoCsvOrXlsx } from "../core/personnelExport.ts";
 import { type FileKind, importPersonnel } from "../core/personnelImport.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
-import { isOk } from "../utils/response.ts";
+import { HttpRestResponse, isOk } from "../utils/response.ts";
 import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { uploadToDisk } from "./frame/uploads.ts";
@@ -18,16 +18,22 @@ const ownFormats = ["json", "xml", "csv"] as const;
 
 export const router = createRouter();
 
+/** A dump holds the PIN of every card, and whoever loads one can lead doors elsewhere or rewrite who has passed them. */
+const administratorsAlone: RequestHandler = ({ user }, _response, next) => {
+  if (user?.role === UserRole.ADMIN) return next();
+  next(new HttpRestResponse(403, "Whole dumps are for administrators alone", "FORBIDDEN", {}));
+};
+
 /** Everything that moves with a site, for `importDataHandler` of another server. */
-const exportDataHandler = route(EXPORT_AND_IMPORT, "EXPORT_DATA", "always", async (request) => {
-  return exported(await dumpDatabase(models, senderOf(request)));
+const exportDataHandler = route(EXPORT_AND_IMPORT, "EXPORT_DATA", "always", async () => {
+  return exported(await dumpDatabase(models));
 });
 
 const importDataHandler = route(EXPORT_AND_IMPORT, "IMPORT_DATA", "always", (request) =>
   withUpload(request, async (file) => {
     if (!file) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
     if (!file.originalname.endsWith("json")) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-    return loadDatabase(request.core, models, file.path, senderOf(request));
+    return loadDatabase(request.core, models, file.path, loginOf(request));
   }),
 );
 
@@ -73,10 +79,15 @@ const parseFileMiravoXMLHandler = importing("IMPORT_MRV_DATA_XML", () => "miravo
 const importDataMiravoXLSXHandler = importing("IMPORT_DATA_MRV_XLSX", () => "miravoXlsx", "xlsx");
 const importDataPellionHandler = importing("IMPORT_DATA_PLN_CSV", () => "pellion", "csv");
 
-router.get("/export", exportDataHandler);
+router.get("/export", administratorsAlone, exportDataHandler);
 router.get("/export/workers/:format", exportDataUsersHandler);
 router.get("/export/miravo", exportDataToMRVDataExelHandler);
-router.post("/import", uploadToDisk(uploadFolder, Number.POSITIVE_INFINITY), importDataHandler);
+router.post(
+  "/import",
+  administratorsAlone,
+  uploadToDisk(uploadFolder, Number.POSITIVE_INFINITY),
+  importDataHandler,
+);
 router.post("/import/workers/:format", uploadToDisk(uploadFolder), importDataUsersHandler);
 router.post("/import/miravo/xml", uploadToDisk(uploadFolder), parseFileMiravoXMLHandler);
 router.post("/import/miravo/xlsx", uploadToDisk(uploadFolder), importDataMiravoXLSXHandler);
@@ -96,13 +107,13 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
       if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
       if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-      return importPersonnel(kind, file.path, subModule, senderOf(request).login);
+      return importPersonnel(kind, file.path, subModule, loginOf(request));
     }),
   );
 }
 
-function senderOf({ user }: Request) {
-  return { login: user?.login || "-", isAdmin: user?.role === UserRole.ADMIN };
+function loginOf({ user }: Request): string {
+  return user?.login || "-";
 }
 
 async function withUpload(

@@ -3,6 +3,7 @@ import { createServer as createHttpServer, type RequestListener, type Server } f
 import { createServer as createHttpsServer } from "node:https";
 import { createSecureContext } from "node:tls";
 import type { MessageKey } from "../core/systemLogMessage.ts";
+import { shareFairly } from "./fairShare.ts";
 
 /** A table page sends the whole state of its table in the address of each request. */
 const maxHeaderSize = 64 * 1024;
@@ -13,9 +14,11 @@ export function createWebServer(
   warn: (key: MessageKey) => void = () => {},
 ): { server: Server; protocol: "http" | "https" } {
   const certificate = readCertificate(warn);
-  return certificate
-    ? { server: createHttpsServer({ ...certificate, maxHeaderSize }, serve), protocol: "https" }
-    : { server: createHttpServer({ maxHeaderSize }, serve), protocol: "http" };
+  const server = certificate
+    ? createHttpsServer({ ...certificate, maxHeaderSize }, serve)
+    : createHttpServer({ maxHeaderSize }, serve);
+  shareFairly(server);
+  return { server, protocol: certificate ? "https" : "http" };
 }
 
 function readCertificate(warn: (key: MessageKey) => void): { key: string; cert: string } | undefined {

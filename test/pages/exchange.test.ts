@@ -52,6 +52,16 @@ test("an exported database is imported again, after a question", async () => {
   expect(await people()).toEqual(["Anna Berg"]);
 });
 
+test("accountants move people, but no whole database", async () => {
+  const login = { login: "anna", password: "anna's" };
+  page = await pages.open(PAGE, { login: root });
+  await send(page, "POST", "/user", { ...login, role: "accountant" });
+  await page.context().close();
+  page = await pages.open(PAGE, { login });
+  await page.locator(".j-nuvel-workers").waitFor();
+  expect(await page.locator(".j-nuvel").count()).toBe(0);
+});
+
 test("people of a file come in beside the others, once it's one of theirs", async () => {
   page = await pages.open(PAGE, { login: root });
   const csv = await (await page.request.get("/export/workers/csv")).body();

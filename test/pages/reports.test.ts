@@ -249,6 +249,60 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
   expect(await answer(zones, "Yes").isDisabled()).toBe(true);
 });
 
+test("each question of the filter asks for what it says", async () => {
+  const data = [{ id: 8, name: "Front door", serial: 1 }];
+  await open({ replies: { "GET /controllers/shortList/3": { code: 200, data } } });
+  await button("Last month").click();
+  let before: Record<string, unknown> = {};
+  /** What the report asks for after the change, where it differs from what it asked for before. */
+  const change = async (work: () => Promise<unknown>): Promise<Record<string, unknown>> => {
+    await button("Filter").click();
+    await work();
+    const [request] = await Promise.all([
+      page.waitForRequest("**/reports/timesheet/**"),
+      button("Report").click(),
+    ]);
+    const [, department] = request.url().match(/department\/(\d+)\//) ?? [];
+    const now = { department, ...request.postDataJSON() };
+    const news = Object.entries(now).filter(
+      ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name]),
+    );
+    before = now;
+    return Object.fromEntries(news);
+  };
+  const answer = (question: string, yesOrNo: string) => () =>
+    page.getByRole("radiogroup", { name: question }).getByLabel(yesOrNo).check();
+  const tariff = page.getByLabel("Calculation of the tariff");
+
+  expect(await change(async () => {})).toMatchObject({
+    ...{ department: "0", includeSubDepartments: false, groupByDepartments: false, includeDelPersons: false },
+    ...{ zone: false, lunchTime: false, rateFlag: "0", selectedPersons: [], selectedEntitys: [] },
+    selectedCntrlrs: [],
+  });
+  expect(await change(() => choose("Departments", "Department 2"))).toEqual({ department: "2" });
+  expect(await change(() => page.getByLabel("Including sub-departments").check())).toEqual({
+    includeSubDepartments: true,
+  });
+  expect(await change(() => page.getByLabel("Group by departments").check())).toEqual({
+    groupByDepartments: true,
+  });
+  expect(await change(answer("Display removed employees", "Yes"))).toEqual({ includeDelPersons: true });
+  expect(await change(answer("Take into account the time of lunch", "Yes"))).toEqual({ lunchTime: true });
+  expect(await change(answer("Take into account the time of lunch", "No"))).toEqual({ lunchTime: false });
+  expect(await change(answer("Take into account time from working zones", "Yes"))).toEqual({ zone: true });
+  const setRate = async () => {
+    await tariff.selectOption("1");
+    await page.getByLabel("General tariff for an hour").fill("19.99");
+  };
+  expect(await change(setRate)).toEqual({ rateFlag: "1", generalRate: "19.99" });
+  expect(await change(() => choose("Employees", "Person 004"))).toEqual({ selectedPersons: ["4"] });
+  expect(await change(() => choose("Zones", "Zone 3"))).toEqual({ selectedEntitys: ["3"] });
+  expect(await change(() => choose("Controllers", "Front door"))).toEqual({ selectedCntrlrs: ["8"] });
+  expect(await change(() => page.getByLabel("Including sub-departments").uncheck())).toEqual({
+    includeSubDepartments: false,
+  });
+});
+
 test("a table says how many people have no row in it", async () => {
   await open();
   const { data } = timesheetOf(2);

@@ -73,6 +73,11 @@ export function parseCardMemoryCell(
   };
 }
 
+/** What a controller recognises the card of a cell by. */
+export function codeOfCell(raw: Uint8Array): string {
+  return Buffer.from(raw.subarray(0, raw.length === CARD_SIZE_X2 ? 3 : 6)).toString("hex");
+}
+
 export function isEmptyCardCell(raw: Uint8Array): boolean {
   return EMPTY.some((blank) => raw.every((byte) => byte === blank));
 }

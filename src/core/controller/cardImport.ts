@@ -1,7 +1,7 @@
 import { failure, isOk, unwrap } from "../../utils/response.ts";
 import { toHexString } from "../helpers.ts";
 import { parseCardMemoryCell } from "./cardCells.ts";
-import { CardMemory } from "./cardMemory.ts";
+import { CARDS_MAX_READ, CardMemory } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { answerOf } from "./command.ts";
 import { type FoundCard, type ReadCells, takeOverCards } from "./importedCards.ts";
@@ -9,8 +9,6 @@ import { CARDS_BASE_ADDRESS, readMemory, SETTINGS_BLOCK } from "./memory.ts";
 import { giveWayToRemovals } from "./removals.ts";
 import type { Bus, Controller } from "./types.ts";
 
-/** Cells that one command reads. */
-const CARDS_MAX_READ = 6;
 const MOST_ATTEMPTS = 3;
 /** Commands in a row. */
 const MOST_FAILURES = 3;

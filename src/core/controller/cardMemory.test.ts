@@ -78,6 +78,19 @@ test("clears the first cells of both banks, and goes on where it was interrupted
   await close();
 });
 
+test("a cell that can't be cleared keeps no other card in the door", async () => {
+  const { site, bus, close } = await openBus({ controllers: [{ address: 2, serial: 1 }] });
+  const controller = site.controller(2);
+  for (let card = 1; card <= 7; card++) controller.put(`A0000${card}`);
+  controller.wornCells.add(1);
+  const clearing = new Clearing(7, undefined, (cell) => cell === 5);
+  const cleared = await clearing.goOn(new CardMemory(controllerWith({ hasTwoBanks: false }), bus));
+  expect(String(cleared)).toBe("ERROR::CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR");
+  expect(clearing.refused).toEqual([{ from: 8, to: 16 }]);
+  expect(controller.cards().map(({ cell }) => cell)).toEqual([1, 5]);
+  await close();
+});
+
 test.each([
   ["0000", 488],
   ["ffff", 488],
@@ -98,14 +111,9 @@ test("repeats what was refused, gives up in the end, and leaves a silent control
 
   const refusing = lineAnswering("00");
   const single = controllerWith({ hasTwoBanks: false });
-  const clearing = new Clearing(8);
-  const refused = await clearing.goOn(new CardMemory(single, { header: HEADER_BYTE, line: refusing }));
-  expect(String(refused)).toBe("ERROR::CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR");
-  expect(refusing.requests).toHaveLength(12);
-  expect(clearing.refused).toEqual([
-    { from: 0, to: 32 },
-    { from: 32, to: 64 },
-  ]);
+  const refused = await new CardMemory(single, { header: HEADER_BYTE, line: refusing }).clear(0, 8);
+  expect(refused).toMatchObject({ status: "ERROR_INVALID_HANDLE" });
+  expect(refusing.requests).toHaveLength(6);
 
   const setRepairState = vi.fn();
   const silent = lineAnswering("");

@@ -8,8 +8,9 @@ import type { Bus, Controller, ControllerInfo } from "./types.ts";
 /** Cells below the first card, of 8 bytes each. */
 const SERVICE_CELLS = CARDS_BASE_ADDRESS / CARD_SIZE;
 
-/** Card cells that one command clears. */
+/** Card cells that one command clears, and that one reads. */
 const CARDS_MAX_WRITE = 4;
+export const CARDS_MAX_READ = 6;
 
 /** A cleared cell consists of it. */
 export const BLANK = 0x55;
@@ -36,6 +37,11 @@ export class CardMemory {
     this.banks = new Banks(controller, bus);
     this.cellSize = cardSize(controller.info.flags?.isDoubleMode === true);
     this.capacity = getCardsCapacity(controller);
+  }
+
+  /** The same cells of each bank. */
+  read(offset: number, size: number): Promise<BasicResponse<Uint8Array[]>> {
+    return this.banks.read(CARDS_BASE_ADDRESS + offset, size);
   }
 
   write(offset: number, bytes: Uint8Array): Promise<BasicResponse> {
@@ -65,20 +71,31 @@ export class Clearing {
   /** Where the controller has refused it, in bytes. */
   readonly refused: { from: number; to: number }[] = [];
   private done = 0;
+  /** Up to there they are cleared one by one: a single one can be the reason why a command was refused. */
+  private endOfDoubt = 0;
 
   constructor(
     private readonly cells: number,
     private readonly onProgress: (cells: number) => void = () => {},
+    private readonly isSpared: (cell: number) => boolean = () => false,
   ) {}
 
   /** Before each command the caller can interrupt it, by throwing. */
   async goOn(memory: CardMemory, giveWay = () => {}): Promise<BasicResponse<undefined>> {
     const { cellSize } = memory;
     while (this.done < this.cells) {
+      const cells = this.countNext();
+      if (cells === 0) {
+        this.done++;
+        continue;
+      }
       giveWay();
-      const cells = Math.min(CARDS_MAX_WRITE, this.cells - this.done);
       const from = this.done * cellSize;
       const cleared = await memory.clear(from, cells * cellSize);
+      if (!isOk(cleared) && cells > 1) {
+        this.endOfDoubt = this.done + cells;
+        continue;
+      }
       if (isOk(cleared)) this.onProgress(cells);
       else this.refused.push({ from, to: from + cells * cellSize });
       this.done += cells;
@@ -86,5 +103,13 @@ export class Clearing {
     return this.refused.length === 0
       ? ok("CLEAR_CONTROLLER_IDS_PROC_DONE_OK")
       : failure("ERROR", "CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR");
+  }
+
+  /** How many cells the next command clears. */
+  private countNext(): number {
+    const most = this.done < this.endOfDoubt ? 1 : CARDS_MAX_WRITE;
+    let count = 0;
+    while (count < most && this.done + count < this.cells && !this.isSpared(this.done + count)) count++;
+    return count;
   }
 }

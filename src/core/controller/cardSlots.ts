@@ -11,14 +11,15 @@ type Slot = Pick<ControllerMemoryRow, "memoryFrom" | "memoryTo">;
 export const BLOCK = 100;
 
 /**
- * Which card sits in which cell of a controller, by our tables: the memory itself isn't read. A row is there before its
- * card is written, and goes after the cell was cleared: a card in a door without a row could never be taken away.
- * What the database refuses is thrown.
+ * Which of some cards sits in which cell of a controller, by our tables: the memory itself isn't read. A row is there
+ * before its card is written, and goes after the cell was cleared: a card in a door without a row could never be taken
+ * away. What the database refuses is thrown.
  */
 export class CardSlots {
   /** By card. Older versions may have left one in two places. */
   private readonly slots = new Map<number, Slot[]>();
-  private readonly taken = new Set<number>();
+  /** The cells of all cards, once somebody needs a free one. */
+  private taken: Set<number> | undefined;
   private lowestFree = 0;
 
   private constructor(
@@ -26,28 +27,24 @@ export class CardSlots {
     private readonly memory: CardMemory,
   ) {}
 
-  static async read(controller: Controller, memory: CardMemory): Promise<CardSlots> {
+  /** A door can hold thousands of others. */
+  static async read(
+    controller: Controller,
+    memory: CardMemory,
+    cardIds: readonly number[],
+  ): Promise<CardSlots> {
     const { props, services } = controller;
     const slots = new CardSlots(controller, memory);
-    const rows = unwrap(await services.models.ControllerMemory.getIdentifierByCntrlId(props.id));
+    const rows = await services.models.ControllerMemory.table.findAll(
+      { controllerId: props.id, identifierId: [...cardIds] },
+      { columns: ["identifierId", "memoryFrom", "memoryTo"] },
+    );
     for (const { identifierId, ...slot } of rows) slots.put(identifierId, slot);
-    slots.count();
     return slots;
   }
 
   has({ props }: Card): boolean {
     return this.slots.has(props.id);
-  }
-
-  get cardIds(): number[] {
-    return [...this.slots.keys()];
-  }
-
-  /** How many cells there are up to the last card. */
-  get end(): number {
-    let end = 0;
-    for (const cell of this.taken) end = Math.max(end, cell + 1);
-    return end;
   }
 
   /** Gives cards a cell, the lowest free one unless they have theirs. Those that it answers with find no room. */
@@ -56,13 +53,13 @@ export class CardSlots {
     const { ControllerMemory } = services.models;
     const newcomers = cards.filter((card) => !this.has(card));
     const known = cards.filter((card) => this.has(card));
-    const added = newcomers.flatMap((card) => {
-      const slot = this.findFree();
-      if (!slot) return [];
+    const free = await this.findFree(newcomers.length);
+    const added = free.flatMap((slot, index) => {
+      const card = newcomers[index];
+      if (!card) return [];
       this.put(card.props.id, slot);
       return { ...slot, identifierId: card.props.id, controllerId: props.id, configIdentifier: ruleOf(card) };
     });
-    this.count();
     if (added.length > 0) unwrap(await ControllerMemory.addSlots(added));
     for (const alike of groupBy(known, (card) => JSON.stringify(ruleOf(card))).values()) {
       const ids = alike.map((card) => card.props.id);
@@ -96,10 +93,9 @@ export class CardSlots {
     unwrap(await services.models.ControllerMemory.deleteIdentArrByCntr(props.id, [cardId]));
     this.slots.delete(cardId);
     for (const cell of slots.flatMap((slot) => this.cellsOf(slot))) {
-      this.taken.delete(cell);
+      this.taken?.delete(cell);
       this.lowestFree = Math.min(this.lowestFree, cell);
     }
-    this.count();
     this.controller.resources.identifiersActionsList.offerRoom();
     return cleared;
   }
@@ -114,14 +110,26 @@ export class CardSlots {
 
   private put(cardId: number | null, slot: Slot): void {
     if (cardId !== null) this.slots.set(cardId, [...(this.slots.get(cardId) ?? []), slot]);
-    for (const cell of this.cellsOf(slot)) this.taken.add(cell);
+    for (const cell of this.cellsOf(slot)) this.taken?.add(cell);
   }
 
-  private findFree(): Slot | undefined {
-    while (this.taken.has(this.lowestFree)) this.lowestFree++;
-    if (this.lowestFree >= this.memory.capacity) return undefined;
-    const memoryFrom = this.lowestFree * this.memory.cellSize;
-    return { memoryFrom, memoryTo: memoryFrom + this.memory.cellSize - 1 };
+  /** So many cells, or fewer if the memory is full. */
+  private async findFree(count: number): Promise<Slot[]> {
+    const free: Slot[] = [];
+    if (count === 0) return free;
+    this.taken ??= await this.readTaken();
+    const { capacity, cellSize } = this.memory;
+    for (; free.length < count && this.lowestFree < capacity; this.lowestFree++) {
+      const memoryFrom = this.lowestFree * cellSize;
+      if (!this.taken.has(this.lowestFree)) free.push({ memoryFrom, memoryTo: memoryFrom + cellSize - 1 });
+    }
+    return free;
+  }
+
+  private async readTaken(): Promise<Set<number>> {
+    const { props, services } = this.controller;
+    const occupied = unwrap(await services.models.ControllerMemory.findOccupied(props.id));
+    return new Set(occupied.flatMap(([memoryFrom, memoryTo]) => this.cellsOf({ memoryFrom, memoryTo })));
   }
 
   private cellsOf({ memoryFrom, memoryTo }: Slot): number[] {
@@ -130,10 +138,13 @@ export class CardSlots {
     for (let cell = Math.floor(memoryFrom / cellSize); cell * cellSize <= memoryTo; cell++) cells.push(cell);
     return cells;
   }
+}
 
-  private count(): void {
-    this.controller.info.identifiersQtyInMap = this.slots.size;
-  }
+/** How many cards there are in a controller by our tables. */
+export async function countCards({ info, props, services }: Controller): Promise<void> {
+  info.identifiersQtyInMap = unwrap(
+    await services.models.ControllerMemory.getIdentifiersQtyByCntrl(props.id),
+  );
 }
 
 function ruleOf({ accessRules }: Card): CardRule {

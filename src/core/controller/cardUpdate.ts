@@ -26,7 +26,8 @@ export async function updateCards<Entry extends { idClass: Card }>(
   entries: readonly Entry[],
   { isOutdated, mustStop, settle }: Progress<Entry>,
 ): Promise<void> {
-  const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+  const cardIds = entries.map(({ idClass }) => idClass.props.id);
+  const slots = await CardSlots.read(controller, new CardMemory(controller, bus), cardIds);
   const isLocked = await findLocked(
     controller.services,
     entries.map(({ idClass }) => idClass.props),

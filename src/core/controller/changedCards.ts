@@ -1,10 +1,11 @@
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
+import { countCards } from "./cardSlots.ts";
 import { type Outcome, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
 import { isRemoval, type PendingAction } from "./pendingCards.ts";
-import { hasRemovals } from "./removals.ts";
+import { hasRemovals, reportRemovals } from "./removals.ts";
 import { CORE, writeSmartSyncLog, writeSyncLog } from "./syncLog.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -35,8 +36,10 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   const { identifiersActionsList: queue, scheduleSmart } = controller.resources;
   const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
   const done: PendingAction[] = [];
+  let refusal: BasicResponse | undefined;
   const settle = (action: PendingAction, outcome: Outcome, result: BasicResponse) => {
     counts[outcome]++;
+    if (outcome === "undeleted") refusal = result;
     if (isOk(result)) done.push(action);
     else if (outcome === "homeless") action.lacksCell = true;
     else action.refusedAt = Date.now();
@@ -56,6 +59,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
       mustStop: () => hasRemovals(controller),
       settle,
     });
+    await countCards(controller);
     return ok("Cards are up to date");
   });
   // Their rules count the hours of the zone.
@@ -64,6 +68,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   controller.endBusy(busy);
 
   const { written, deleted } = counts;
+  if (refusal || deleted > 0) reportRemovals(controller, SUB_MODULE, refusal);
   const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const result = isOk(updated) ? cleared : updated;
   const isFailed = !isOk(result) || failed > 0;

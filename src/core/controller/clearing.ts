@@ -1,7 +1,6 @@
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import { Banks } from "./banks.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
-import { CardSlots } from "./cardSlots.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import { log } from "./log.ts";
 import { TIMEZONE_COUNT, TIMEZONE_SIZE, TIMEZONES_BASE_ADDRESS } from "./memory.ts";
@@ -74,9 +73,10 @@ export async function clearAllResourceThread(controller: Controller, bus: Bus): 
 }
 
 /** How many cells may hold a card, by the controller or by our tables. */
-export async function countUsedCells(controller: Controller, memory: CardMemory): Promise<number> {
-  const { end } = await CardSlots.read(controller, memory);
-  return Math.min(Math.max(await memory.countCells(), end), memory.capacity);
+export async function countUsedCells({ props, services }: Controller, memory: CardMemory): Promise<number> {
+  const occupied = unwrap(await services.models.ControllerMemory.findOccupied(props.id));
+  const end = occupied.reduce((latest, [, last]) => Math.max(latest, last + 1), 0);
+  return Math.min(Math.max(await memory.countCells(), Math.ceil(end / memory.cellSize)), memory.capacity);
 }
 
 async function storeFlag({ props, services }: Controller, clearMemory: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 import type { ControllerRow } from "../../models/controller.ts";
+import type { KeptLockTimes } from "../../models/lockTimes.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
@@ -7,7 +8,7 @@ import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import { Failures } from "./failures.ts";
-import { type HeardFire, isGoingIn } from "./fireEvents.ts";
+import { FireReason, type FireReport, type HeardFire, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
@@ -28,7 +29,6 @@ import {
   ControllerConnSt,
   type ControllerInfo,
   type ControllerServices,
-  type LockTimes,
   REPAIR_TIME_MS,
 } from "./types.ts";
 
@@ -47,9 +47,10 @@ interface Beginnings {
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
   /** What it has told last of a fire, and the last event of its journal that is stored. */
-  fireReason?: number;
+  fireReport?: FireReport;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
+  lockTimes?: KeptLockTimes & { isOwed: boolean };
 }
 
 /**
@@ -78,7 +79,9 @@ export class Controller {
   private failures = new Failures();
   /** When it came online. */
   lastConnected = 0;
-  lastLockParams?: LockTimes & { readAt: number };
+  lastLockParams?: KeptLockTimes;
+  /** They are those of the door, and the device that has come to it doesn't have them yet. */
+  owesLockTimes = false;
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 
@@ -134,15 +137,24 @@ export class Controller {
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { formerAddress = null, info, fireReason = 0, lastEvent, actions, cardWrite, clearFlag }: Beginnings = {},
+    {
+      formerAddress = null,
+      info,
+      fireReport,
+      lastEvent,
+      actions,
+      cardWrite,
+      clearFlag,
+      lockTimes,
+    }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.formerAddress = formerAddress;
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
-    this.fireReason = fireReason;
+    this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
     this.modes.update({ fireMode: this.fireState === 1 });
-    this.journal = new JournalState(this, lastEvent);
+    this.journal = new JournalState(this, lastEvent, fireReport?.pastEnd ?? undefined);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
       scheduleSmart: new ScheduleSmartSyncStorageClass(),
@@ -151,6 +163,7 @@ export class Controller {
     this.clearFlags = new ClearFlagsClass(clearFlag);
     this.pendingIdentifiersSync = cardWrite !== undefined;
     this.identifiersSyncOrigin = cardWrite ?? CORE;
+    if (lockTimes) this.takeLockTimes(lockTimes);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
     const testEvents = startTestEvents(this);
     if (testEvents) this.timers.add(testEvents);
@@ -224,6 +237,12 @@ export class Controller {
   renew(row: ControllerRow): void {
     this.props.renew(row);
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
+  }
+
+  /** As they are stored. */
+  takeLockTimes({ isOwed, ...times }: KeptLockTimes & { isOwed: boolean }): void {
+    this.lastLockParams = times;
+    this.owesLockTimes = isOwed;
   }
 
   /** Switches the controller on or off for the operator. */

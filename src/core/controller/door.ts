@@ -1,4 +1,4 @@
-import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import { log } from "./log.ts";
 import * as registers from "./registers.ts";
 import type { Bus, Controller, LockTimes, ModeValues } from "./types.ts";
@@ -19,13 +19,13 @@ export async function setDoorState(
 }
 
 /** How long the lock opens, and how long it waits for the door to open and to close. */
-export async function getLockParams(
-  controller: Controller,
-  { header, line }: Bus,
-): Promise<BasicResponse<LockTimes>> {
+export async function getLockParams(controller: Controller, bus: Bus): Promise<BasicResponse<LockTimes>> {
+  const { header, line } = bus;
   const { idOnBus, serial } = controller.props;
+  const handed = await handOverLockTimes(controller, bus);
+  if (!isOk(handed)) return handed as BasicResponse<never>;
   const result = await registers.getLockParams(idOnBus, header, line);
-  if (isOk(result)) controller.lastLockParams = { ...result.data, readAt: Date.now() };
+  if (isOk(result)) keepLockTimes(controller, result.data);
   log.report("LOCK_PARAMS_GET", "LOCK_PRMS_GET_STATUS", ` STATUS: [${result.status}] S/N: [${serial}]`);
   return result;
 }
@@ -40,14 +40,36 @@ export async function setLockParams(
   const { lockOpenTime, waitForOpenTime, waitForLoseTime } = times;
   const result = await registers.setLockParams(idOnBus, header, times, line);
   if (isOk(result))
-    controller.lastLockParams = {
+    keepLockTimes(controller, {
       lockOpenTime: Number(lockOpenTime),
       waitForOpenTime: Number(waitForOpenTime),
       waitForLoseTime: Number(waitForLoseTime),
-      readAt: Date.now(),
-    };
+    });
   log.report("LOCK_PARAMS_SET", "LOCK_PRMS_SET_STATUS", ` STATUS: [${result.status}] S/N: [${serial}]`);
   return result;
+}
+
+/** The line doesn't wait for the database. */
+function keepLockTimes(controller: Controller, read: LockTimes): void {
+  const { props, services } = controller;
+  const times = { ...read, readAt: Date.now() };
+  controller.lastLockParams = times;
+  controller.owesLockTimes = false;
+  if (!props.inSystem) return;
+  const store = async () => unwrap(await services.models.LockTime.keep(props.id, times));
+  log.watch("LOCK_PARAMS_KEEP", store());
+}
+
+/**
+ * Sets a device that has come to a door to the lock times of the one before it. After a lost answer the next visit does it
+ * again; a refusal would only be repeated.
+ */
+export async function handOverLockTimes(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { lastLockParams, owesLockTimes } = controller;
+  if (!owesLockTimes || !lastLockParams) return ok("The device has its lock times");
+  const written = await setLockParams(controller, bus, lastLockParams);
+  if (written.status === "ERROR_INVALID_HANDLE") controller.owesLockTimes = false;
+  return written;
 }
 
 type SwitchableModes = Pick<ModeValues, "blockMode" | "securMode">;

@@ -1,16 +1,9 @@
-import {
-  attempt,
-  BasicResponse,
-  BasicResponseFromError,
-  failure,
-  isOk,
-  ok,
-  unwrap,
-} from "../../utils/response.ts";
+import { attempt, BasicResponse, BasicResponseFromError, failure, isOk, ok } from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
 import { type Choice, chooseCards } from "./cardChoice.ts";
 import { CardMemory, Clearing, getCardsCapacity } from "./cardMemory.ts";
-import { BLOCK, CardSlots } from "./cardSlots.ts";
+import { BLOCK, CardSlots, countCards } from "./cardSlots.ts";
+import { CardSurvey, keepPlaces, type Places, type Slot } from "./cardSurvey.ts";
 import { type Card, removalOf } from "./cardWork.ts";
 import { countUsedCells } from "./clearing.ts";
 import { forgetRequest, invokeSyncIdentifiers } from "./fullWriteRequest.ts";
@@ -31,7 +24,10 @@ export function isFullWriteDue(controller: Controller): boolean {
   return listFailedAt === undefined || timeDiff(Date.now(), listFailedAt, REPAIR_TIME_MS);
 }
 
-/** Makes the card memory of a controller hold exactly the cards of its zone. */
+/**
+ * Makes the card memory of a controller hold exactly the cards of its zone. Those that are there already keep their cells
+ * and are written anew in them, so that they open the door all the time.
+ */
 export async function syncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
   controller.fullWrite ??= new FullWrite(controller);
   return controller.fullWrite.goOn(bus);
@@ -48,7 +44,7 @@ export class FullWrite {
   private readonly stages = newStages();
   private readonly origin;
   private busy: ReturnType<Controller["startBusy"]> = null;
-  private steps = [this.begin, this.writeHours, this.choose, this.clear, this.write, this.finish];
+  private steps = [this.begin, this.writeHours, this.choose, this.find, this.clear, this.write, this.finish];
 
   /** None before it has been made. */
   private list: readonly Card[] | undefined;
@@ -60,7 +56,11 @@ export class FullWrite {
   private choice: Choice = { cards: [], expired: 0, overhead: 0 };
   /** How many of the chosen ones are written. */
   private done = 0;
+  private survey: CardSurvey | undefined;
+  private places: Places = { staying: new Set(), outdated: [] };
   private clearing: Clearing | undefined;
+  /** Whose cells have refused to be cleared. */
+  private uncleared: number[] = [];
 
   constructor(private readonly controller: Controller) {
     this.origin = controller.identifiersSyncOrigin;
@@ -131,25 +131,43 @@ export class FullWrite {
     preparation.start(1);
     this.choice = await chooseCards(this.controller, this.list ?? []);
     if (this.choice.overhead > 0) preparation.riseError(failure("ERROR_INVALID_HANDLE", "OVERHEAD_IDS_QTY"));
+  }
+
+  /** What a door holds can differ from our tables: they may be new, or from last night. */
+  private async find(bus: Bus): Promise<void> {
+    const { controller } = this;
+    const { preparation } = this.stages;
+    const memory = new CardMemory(controller, bus);
+    this.survey ??= new CardSurvey(await countUsedCells(controller, memory));
+    await this.survey.goOn(memory, this.giveWay);
+    const cards = this.choice.cards.filter((card) => !this.isRemoved(card));
+    this.places = await keepPlaces(controller, memory, cards, this.survey);
     preparation.update(1);
     preparation.end();
   }
 
-  /** Clears every cell that may hold a card. The rows go after that. */
+  /** Clears all other cells that hold something. Their rows go after that. */
   private async clear(bus: Bus): Promise<void> {
-    const { controller, stages } = this;
+    const { controller, places, stages, survey } = this;
     const { props, services } = controller;
     const { Controller: doors, ControllerMemory } = services.models;
-    const memory = new CardMemory(controller, bus);
+    const { staying, outdated } = places;
+    if (!survey) return;
     if (!this.clearing) {
-      const cells = await countUsedCells(controller, memory);
+      const cells = survey.used.size - staying.size;
       const details = ` TARGET QUANTITY: [${cells}]  S/N: [${props.serial}] `;
       log.console(SUB_MODULE, "SYNC_IDENTIFIERS_THREAD_CLEAR", details);
       stages.clear.start(cells);
-      this.clearing = new Clearing(cells, (count) => stages.clear.update(count));
+      const isSpared = (cell: number) => staying.has(cell) || !survey.used.has(cell);
+      this.clearing = new Clearing(survey.cells, (count) => stages.clear.update(count), isSpared);
     }
-    const cleared = await this.clearing.goOn(memory, this.giveWay);
-    unwrap(await ControllerMemory.deleteOutside(props.id, this.clearing.refused));
+    const { refused } = this.clearing;
+    const cleared = await this.clearing.goOn(new CardMemory(controller, bus), this.giveWay);
+    const isRefused = ({ memoryFrom, memoryTo }: Slot) =>
+      refused.some(({ from, to }) => memoryFrom < to && memoryTo >= from);
+    this.uncleared = outdated.filter(isRefused).flatMap(({ identifierId }) => identifierId ?? []);
+    const isOver = (slot: Slot) => !isRefused(slot);
+    await ControllerMemory.table.delete({ id: outdated.filter(isOver).map(({ id }) => id) });
     const switched = await doors.switchClearFlag(props.id, { clearMemory: false });
     if (!isOk(switched))
       log.console(SUB_MODULE, "CLEAR_SWITCH_FLAG_ERROR", `   CONTROLLER:[${props.serial}]`);
@@ -162,7 +180,8 @@ export class FullWrite {
     const { cards } = this.choice;
     const { write } = this.stages;
     if (write.status === "IDLE") write.start(cards.length);
-    const slots = await CardSlots.read(controller, new CardMemory(controller, bus));
+    const cardIds = cards.map(({ props }) => props.id);
+    const slots = await CardSlots.read(controller, new CardMemory(controller, bus), cardIds);
     while (this.done < cards.length) {
       const block = cards.slice(this.done, this.done + BLOCK);
       await slots.reserve(block.filter((card) => !this.isRemoved(card)));
@@ -185,12 +204,10 @@ export class FullWrite {
     const { controller, done, stages } = this;
     const { cards, expired } = this.choice;
     const { info, props, resources } = controller;
-    const memory = new CardMemory(controller, bus);
-    info.identifiersQty = await memory.countCells();
-    const slots = await CardSlots.read(controller, memory);
-    // Some cells may have refused to be cleared.
+    info.identifiersQty = await new CardMemory(controller, bus).countCells();
+    await countCards(controller);
     const chosen = new Set(cards.map((card) => card.props.id));
-    await this.leaveToOthers(slots.cardIds.filter((id) => !chosen.has(id)).map(removalOf));
+    await this.leaveToOthers(this.uncleared.filter((id) => !chosen.has(id)).map(removalOf));
     if (!this.hasFailed) await resources.identifiersActionsList.clear(this.former);
     await forgetRequest(controller);
 

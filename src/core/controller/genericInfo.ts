@@ -2,6 +2,7 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { SystemMessage } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { syncTimeThread } from "./clock.ts";
+import { handOverLockTimes } from "./door.ts";
 import { log } from "./log.ts";
 import { syncModeTimeZones } from "./modeZones.ts";
 import { parseModeInfo, readInfoBatch } from "./registers.ts";
@@ -33,6 +34,7 @@ export function syncGenericInfoTask(
       props.modes.update({ blockMode: modes.blockMode.code });
       if (!isFireLocked) await syncModeTimeZones(controller, bus);
     }
+    if (!isFireLocked) await handOverLockTimes(controller, bus);
     await syncTimeThread(controller, bus);
     controller.setOnlineState();
     return ok("sync Generic Info Task");

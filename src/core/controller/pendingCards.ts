@@ -130,13 +130,15 @@ export class IdentifiersSmartSyncStorageClass {
   async replaceUnreadable(): Promise<void> {
     const { props, services } = this.controller;
     if (!this.canReplace) return;
-    const { ControllerAction, Identifier } = services.models;
-    const unreadable = this.unreadable;
+    const { ControllerAction, Identifier, connection } = services.models;
+    const ids = this.unreadable.map(({ id }) => id);
+    const replaced = await connection.save(async () => {
+      for (const { identifierId } of this.unreadable)
+        await Identifier.events.tell("IDENTIFIER_UPDATE", ok("Access is worked out anew", { identifierId }));
+      return ControllerAction.deleteSome(props.id, ids);
+    });
+    unwrap(replaced);
     this.unreadable = [];
-    for (const { identifierId } of unreadable)
-      Identifier.events.raise("IDENTIFIER_UPDATE", ok("Access has to be worked out anew", { identifierId }));
-    const ids = unreadable.map(({ id }) => id);
-    unwrap(await ControllerAction.deleteSome(props.id, ids));
   }
 
   /** Whoever works out their access has to be there. */

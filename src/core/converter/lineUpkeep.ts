@@ -26,7 +26,8 @@ export async function keepLineOpen(converter: ConvertorClass, client: VantelClie
 
 /** Closes the line of a converter that the operator has switched off; one that dialled in stays on its line. */
 export async function keepLineClosed(converter: ConvertorClass, client: VantelClient): Promise<void> {
-  if (converter.status !== "DISACTIVE")
+  // Anybody on the network can name converters to a search, a new one in each answer.
+  if (converter.props.inSystem && converter.status !== "DISACTIVE")
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, "DISACTIVE"), "WARN");
   converter.status = "DISACTIVE";
   const { connState } = client;

@@ -1,4 +1,4 @@
-import { setTimeout as delay } from "node:timers/promises";
+import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -10,7 +10,9 @@ import { type Card, type Controller, type ControllerServices, removalOf } from "
 import { ConvertorClass } from "../converterClass.ts";
 import { CardRequests } from "../deviceManager/cardRequests.ts";
 import { ConverterPool } from "../deviceManager/pool.ts";
+import { __ResponseAction } from "../global.ts";
 import { type AccessRule, IdentifierClass } from "../identifierClass.ts";
+import type { SMess } from "../responseAction.ts";
 import { RewriteIdentifierClass } from "../rewriteCardClass.ts";
 import { ControllerTypeNum } from "../vantelTypes.ts";
 
@@ -161,7 +163,8 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
 
     await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
-    site.fault("refused", { times: 7 });
+    const journal = vi.spyOn(__ResponseAction, "systemLog");
+    site.fault("refused", { times: 14 });
     await change(4682, removalOf(card.props.id));
     await waitUntil(async () => expect(await history()).toEqual(["SMART core", "SMART_ERROR core"]));
     expect(numbersIn(2)).toEqual(numbersOf(other, card));
@@ -169,6 +172,10 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(other)));
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
     expect(await database.models.ControllerMemory.table.count()).toBe(1);
+    // However often it is tried.
+    const told = journal.mock.calls.map(([message]) => (message as SMess).name);
+    expect(told.filter((key) => key === "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR")).toHaveLength(1);
+    journal.mockRestore();
   });
 
   test("a door that was off line gets the cards as they are when it is back", async () => {
@@ -419,6 +426,52 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2).sort()).toEqual(numbersOf(...zone)));
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
   });
+
+  test.each(["good", "noisy"])(
+    "on a %s line nobody who may pass before and after a write of all cards is locked out by it",
+    async (line) => {
+      await drive({ twoBanks: true });
+      const all = await cards(300);
+      const [leaving, staying, coming] = [all.slice(0, 30), all.slice(30, 270), all.slice(270)];
+      zone = [...leaving, ...staying];
+      push(4682);
+      await waitUntil(() => expect(numbersIn(2)).toHaveLength(270));
+      await waitUntil(() => expect(door(4682).fullWrite).toBeUndefined());
+      // Of some our tables know nothing, of others something wrong, and some cards are nobody's.
+      const { ControllerMemory } = database.models;
+      const idsOf = (list: Card[]) => list.map(({ props }) => props.id);
+      await ControllerMemory.table.delete({ identifierId: idsOf(all.slice(20, 60)) });
+      await ControllerMemory.table.update(
+        { memoryFrom: 0, memoryTo: 7 },
+        { identifierId: idsOf(all.slice(60, 70)) },
+      );
+      for (let card = 0; card < 9; card++) site.controller(2).put(`B0000${card}`);
+
+      if (line === "noisy")
+        for (const kind of ["silent", "broken", "split"] as const)
+          site.fault(kind, { every: 50, times: Number.POSITIVE_INFINITY });
+      zone = [...coming, ...staying];
+      const missing = new Set<string>();
+      push(4682);
+      await waitUntil(() => expect(door(4682).fullWrite).toBeDefined());
+      while (door(4682).fullWrite) {
+        for (const bank of [0, 1]) {
+          const present = new Set(
+            site
+              .controller(2)
+              .cards(bank)
+              .map(({ number }) => number),
+          );
+          for (const number of numbersOf(...staying)) if (!present.has(number)) missing.add(number);
+        }
+        await nextRound();
+      }
+      expect([...missing]).toEqual([]);
+      expect(numbersIn(2).sort()).toEqual(numbersOf(...zone).sort());
+      expect(site.controller(2).cards(1)).toEqual(site.controller(2).cards(0));
+      expect((await ControllerMemory.findOccupied(door(4682).props.id)).data).toHaveLength(270);
+    },
+  );
 
   test("a cell that the converter answers with an error keeps nobody else out", async () => {
     await drive({});

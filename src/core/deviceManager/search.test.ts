@@ -8,6 +8,7 @@ import { useSettings } from "../../../test/support/settings.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
+import { log as converterLog } from "../converter/log.ts";
 import { VantelDeviceMangager } from "../deviceManager.ts";
 import { log } from "./log.ts";
 
@@ -22,6 +23,7 @@ let port: number;
 const sites: Site[] = [];
 const told = vi.spyOn(log, "console");
 const reported = vi.spyOn(log, "reportFault");
+const journalled = vi.spyOn(converterLog, "journal");
 
 beforeAll(async () => {
   const { engine, drop } = await emptyDatabase("sqlite");
@@ -73,6 +75,8 @@ test("a converter on the network is found by itself, and costs no statement once
       },
     ]);
   });
+  await soon(() => expect(found("00301")).toMatchObject([{ info: { status: "DISACTIVE" } }]));
+  expect(journalled).not.toHaveBeenCalled();
   const query = vi.spyOn(models.connection.sequelize, "query");
   await manager.scanDevice();
   expect(query).not.toHaveBeenCalled();

@@ -1,12 +1,12 @@
 import { models } from "../../models/index.ts";
-import { isOk } from "../../utils/response.ts";
+import { isOk, unwrap } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { labelled, type Outcome } from "../outcome.ts";
 
 export const EMPLOYEES_CLASS = "EMPLOYEES_CLASS";
 
-/* What people have beside their record. A step that fails is told in the logs, and the next one follows. */
+/* What people have beside their record. What can't be stored is thrown, and what can't be is told in the logs. */
 
 /** All cards that somebody is to hold. */
 export interface HeldCards {
@@ -20,27 +20,23 @@ export async function attachIdentifiersToWorker(
   login: string,
 ): Promise<void> {
   const log = new ModuleLog(EMPLOYEES_CLASS, login);
-  const journal = (key: Outcome["key"], ids: object) =>
-    log.journal("MANAGEMENT_IDENTIFIER", key, labelled({ ...ids, "Employee ID": employeeId }));
-  const note = (key: string, id: number, owner: number | null) =>
+  const tell = (key: Outcome["key"], id: number, owner: number | null) => {
+    const details = labelled({ "Identifier ID": id, "Employee ID": employeeId });
+    if (owner) models.connection.onceStored(() => log.journal("MANAGEMENT_IDENTIFIER", key, details));
     __ResponseAction.identifierLog(key, { id, employeeId }, id, login, owner);
-
-  const employee = await models.Employee.readData(employeeId);
-  if (!isOk(employee)) return journal("IDENTIFIERS_GET_EMPLOYEE_ERROR", {});
-  const others = new Set(employee.data.identifiers.map(({ id }) => id));
+  };
+  const others = new Set(await models.Identifier.table.ids({ where: { employeeId } }));
   for (const { id } of exist) {
     others.delete(id);
-    if (isOk(await models.Identifier.connectWorker(id, employeeId))) {
-      journal("IDENTIFIER_ADD_TO_EMPLOYEE_OK", { "Identifier ID": id });
-      note("IDENTIFIER_ADD_TO_EMPLOYEE_OK", id, employeeId);
-    } else note("IDENTIFIER_ADD_TO_EMPLOYEE_ERROR", id, null);
+    const given = await models.Identifier.connectWorker(id, employeeId);
+    if (isOk(given)) tell("IDENTIFIER_ADD_TO_EMPLOYEE_OK", id, employeeId);
+    // Somebody has removed it meanwhile.
+    else if (given.status === "ERROR_INVALID_DATA") tell("IDENTIFIER_ADD_TO_EMPLOYEE_ERROR", id, null);
+    else throw given;
   }
   for (const id of others) {
-    const released = await models.Identifier.deleteWorkerToIdentifier(id);
-    const isReleased = isOk(released);
-    const key = isReleased ? "IDENTIFIER_DELETE_EMPLOYEE_OK" : "IDENTIFIER_DELETE_EMPLOYEE_ERROR";
-    journal(key, { "Identifier ID": id, ...(!isReleased && { STATUS: released.status }) });
-    note(key, id, employeeId);
+    unwrap(await models.Identifier.deleteWorkerToIdentifier(id));
+    tell("IDENTIFIER_DELETE_EMPLOYEE_OK", id, employeeId);
   }
 }
 
@@ -50,14 +46,16 @@ export async function connectWorkerToDepartment(
   departments: readonly number[],
   login: string,
 ): Promise<void> {
-  const { DepartmentsHasEmployee } = models;
+  const { Department, DepartmentsHasEmployee } = models;
   const note = (key: string, data: unknown) => __ResponseAction.employeeLog(key, data, login, employeeId);
-  const left = await DepartmentsHasEmployee.deleteConnection(employeeId);
-  if (isOk(left)) note("EMPLOYEE_DEPARTMENTS_REMOVED_OK", left.data);
-  else if (left.status !== "ERROR_NOT_FOUND") note("EMPLOYEE_DEPARTMENTS_REMOVED_ERROR", left.data ?? {});
-  for (const departmentsId of departments) {
-    const joined = await DepartmentsHasEmployee.connectionWorkerToDepartment(employeeId, departmentsId);
-    if (isOk(joined)) note("EMPLOYEE_DEPARTMENT_ADD_OK", joined.data);
+  const left = await DepartmentsHasEmployee.table.delete({ employeeId });
+  if (left > 0) note("EMPLOYEE_DEPARTMENTS_REMOVED_OK", left);
+  const known = await Department.table.ids({ where: { id: [...departments] } });
+  for (const departmentsId of departments)
+    if (known.includes(departmentsId))
+      note(
+        "EMPLOYEE_DEPARTMENT_ADD_OK",
+        await DepartmentsHasEmployee.table.insert({ employeeId, departmentsId }),
+      );
     else note("EMPLOYEE_DEPARTMENT_ADD_ERROR", { departmentsId });
-  }
 }

@@ -6,7 +6,7 @@ import { __ResponseAction } from "../global.ts";
 import { labelled, type Outcome, Refusal } from "../outcome.ts";
 import { connectWorkerToDepartment } from "./belongings.ts";
 
-/* A free guest card goes to somebody, for a time. A step that refuses leaves what those before it have stored. */
+/* A free guest card goes to somebody, for a time. These steps belong into one transaction: a refusal is thrown. */
 
 export interface LendingTerms {
   /** Epoch milliseconds. */
@@ -78,9 +78,8 @@ export async function connectToIdentifier(
   login: string,
 ): Promise<Outcome> {
   const { given, kept, label } = isGuest ? keys.guest : keys.employee;
-  const isGiven = isOk(await models.Identifier.connectWorker(id, employeeId));
-  const key = isGiven ? given : kept;
-  __ResponseAction.identifierLog(key, { employeeId }, id, login, isGiven ? employeeId : null);
-  if (!isGuest) __ResponseAction.employeeLog(key, { identifierId: id }, login, employeeId);
-  return { key, details: isGiven ? labelled({ "Identifier ID": id, [label]: employeeId }) : "" };
+  if (!isOk(await models.Identifier.connectWorker(id, employeeId))) throw new Refusal({ key: kept });
+  __ResponseAction.identifierLog(given, { employeeId }, id, login, employeeId);
+  if (!isGuest) __ResponseAction.employeeLog(given, { identifierId: id }, login, employeeId);
+  return { key: given, details: labelled({ "Identifier ID": id, [label]: employeeId }) };
 }

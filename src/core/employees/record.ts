@@ -15,14 +15,11 @@ export async function replaceAccess(employeeId: number, settings: AccessSettings
   return isOk(replaced) ? replaced : failure("ERROR", replaced.message);
 }
 
-/** Whoever gets no rules isn't kept: a second try would be refused as a namesake. */
 export function addWithAccess(person: NewEmployee & WithAccess): Promise<BasicResponse<EmployeeRow>> {
-  return attempt(async () => {
-    const added = unwrap(await models.Employee.add(person));
-    const access = await replaceAccess(added.id, person.personalSettings);
-    if (isOk(access)) return ok("Add employee done successfully", added);
-    await models.Employee.table.delete({ id: added.id });
-    return access as BasicResponse<never>;
+  return models.connection.save(async () => {
+    const added = await models.Employee.add(person);
+    if (isOk(added)) unwrap(await replaceAccess(added.data.id, person.personalSettings));
+    return added;
   });
 }
 

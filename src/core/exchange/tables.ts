@@ -30,7 +30,6 @@ export const tableImport = [
 
 export type ExchangedTable = (typeof tableImport)[number];
 
-/** Whoever could load these would be an administrator, and whoever could read them would take all password hashes home. */
 const accounts: readonly ExchangedTable[] = ["User", "UsersAuthLinks"];
 
 const journals: readonly ExchangedTable[] = [
@@ -39,10 +38,6 @@ const journals: readonly ExchangedTable[] = [
   "EmployeeLog",
   "IdentifierLog",
 ];
-
-export function tablesFor({ isAdmin }: { isAdmin: boolean }): readonly ExchangedTable[] {
-  return isAdmin ? tableImport : tableImport.filter((name) => !accounts.includes(name));
-}
 
 /** Whether a table has anything to do with who may pass which door. */
 export function isOfAccess(name: ExchangedTable): boolean {

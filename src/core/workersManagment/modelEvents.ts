@@ -1,15 +1,12 @@
 import type { Models } from "../../models/registry.ts";
-import type { ChangeSubject } from "../../models/waitingAccessChange.ts";
-import type { BasicResponse } from "../../utils/response.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import { log } from "./log.ts";
-import type { Change } from "./types.ts";
 
 interface Listener {
   /** A record has changed that the access rules are made from. */
   onRecord: () => void;
-  /** The doors have to learn of it, too. */
-  onAccess: (change: Change) => Promise<void>;
+  /** The doors have to learn of it, too. Notice of it is stored. */
+  onAccess: () => void;
 }
 
 /** Listens to the models until the returned function ends that. */
@@ -17,12 +14,6 @@ export function listenToModels(models: Models, { onRecord, onAccess }: Listener)
   const record = (subModule: string, key: MessageKey) => (event: string) => {
     log.console(subModule, key, `  EVENT: [${event}]  STATUS: [OK]`);
     onRecord();
-  };
-  const access = (event: string, { data }: BasicResponse) => {
-    const [subject] = [data].flat() as (ChangeSubject | undefined)[];
-    if (!subject) return undefined;
-    const { identifierId, employeeId, departmentId, entityId, controllerId } = subject;
-    return onAccess({ event, data: { identifierId, employeeId, departmentId, entityId, controllerId } });
   };
 
   const { Controller, Department, Employee, Entity, Identifier, Parameter, Period } = models;
@@ -38,11 +29,11 @@ export function listenToModels(models: Models, { onRecord, onAccess }: Listener)
     Entity.events.hear(every, record("ON_ENTITY_CHANGE", "ENTITY_CHANGE_STATUS")),
     Department.events.hear(every, record("ON_DEPARTMENT_CHANGE", "DEPARTMENT_CHANGE_STATUS")),
     Identifier.events.hear(["UPDATE", "DELETE"], record("ON_IDENTIFIER_CHANGE", "IDENTIFIER_CHANGE_STATUS")),
-    Identifier.events.hear(ofCards, access),
-    Employee.events.hear(["PARAMETER_UPDATE"], access),
-    Parameter.events.hear(["PARAMETER_UPDATE"], access),
-    Period.events.hear(["PERIOD_UPDATE"], access),
-    Controller.events.hear(["CONTROLLER_ASSIGN"], access),
+    Identifier.events.hear(ofCards, onAccess),
+    Employee.events.hear(["PARAMETER_UPDATE"], onAccess),
+    Parameter.events.hear(["PARAMETER_UPDATE"], onAccess),
+    Period.events.hear(["PERIOD_UPDATE"], onAccess),
+    Controller.events.hear(["CONTROLLER_ASSIGN"], onAccess),
   ];
   return () => {
     for (const end of ends) end();

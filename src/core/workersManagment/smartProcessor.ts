@@ -2,7 +2,6 @@ import type { Models } from "../../models/registry.ts";
 import type { WaitingChange } from "../../models/waitingAccessChange.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { inRounds } from "../../utils/rounds.ts";
-import { Turns } from "../../utils/turns.ts";
 import { setting } from "../settings.ts";
 import { bringCardsToDoors } from "./changedCards.ts";
 import { bringHoursToDoors } from "./changedHours.ts";
@@ -18,8 +17,6 @@ const SMART_CONSOLIDATION_PERIOD_MS = 1000;
  */
 export class SmartProcessorClass {
   readonly stop: () => void;
-  private readonly unstored: Change[] = [];
-  private readonly turns = new Turns();
   /** Whether the table may hold some: the last process can have left them. */
   private isWaiting = true;
   /** Those that are tried again one by one, so that what fails for its own sake holds up nobody else. */
@@ -32,29 +29,22 @@ export class SmartProcessorClass {
     this.stop = inRounds(
       SMART_CONSOLIDATION_PERIOD_MS,
       () => this.consolidationHandler(),
-      (caught) => log.fault("CONSOLIDATION_HANDLER", caught),
+      (caught) => log.reportFault("CONSOLIDATION_HANDLER", caught),
     );
   }
 
-  /** Ends when they are stored. Those that couldn't be are stored later. */
-  eventHandler(changes: readonly Change[]): Promise<void> {
-    for (const change of changes) this.unstored.push(change);
-    return this.store();
+  /** There is something in the table. */
+  wake(): void {
+    this.isWaiting = true;
   }
 
-  /** Those that come while others are being stored go together. */
-  private store(): Promise<void> {
-    return this.turns.take("store", async () => {
-      const changes = this.unstored.slice();
-      if (changes.length === 0) return;
-      await this.models.WaitingAccessChange.table.insertAll(changes);
-      this.unstored.splice(0, changes.length);
-      this.isWaiting = true;
-    });
+  /** Changes that nobody has made just now: a card has become valid, or the doors hold what they shouldn't. */
+  async eventHandler(changes: readonly Change[]): Promise<void> {
+    await this.models.WaitingAccessChange.table.insertAll(changes);
+    this.wake();
   }
 
   private async consolidationHandler(): Promise<void> {
-    await this.store();
     if (!this.isWaiting) return;
     this.isWaiting = false;
     const done = await attempt(() => this.workOff());

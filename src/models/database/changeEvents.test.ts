@@ -2,9 +2,11 @@ import { expect, test, vi } from "vitest";
 import { ok } from "../../utils/response.ts";
 import { ChangeEvents, names } from "./changeEvents.ts";
 
+const onceStored = (tell: () => void) => tell();
+
 test("a listener that fails keeps neither the others nor the caller from going on", async () => {
   const aliases = names("CREATE", "UPDATE");
-  const events = new ChangeEvents<keyof typeof aliases>();
+  const events = new ChangeEvents<keyof typeof aliases>({ connection: { onceStored } } as never);
   const result = ok("done");
   const printed = vi.spyOn(console, "log").mockImplementation(() => {});
   const heard = vi.fn();

@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
 import { Log } from "../../utils/logger.ts";
 import { type BasicResponse, isOk, type Reduce } from "../../utils/response.ts";
+import type { Models } from "../registry.ts";
+import type { ChangeSubject } from "../waitingAccessChange.ts";
 import { reduceModelResponse } from "./reduceModelResponse.ts";
 
 const log = new Log("MODEL_EVENTS", process.env.MODELS_LOG_LEVEL);
@@ -14,22 +16,27 @@ export function names<const Name extends string>(...list: Name[]): { readonly [N
 export class ChangeEvents<Name extends string> extends EventEmitter<
   Record<Name, [name: Name, result: BasicResponse]>
 > {
+  constructor(private readonly models: Pick<Models, "connection" | "WaitingAccessChange">) {
+    super();
+  }
+
   /**
-   * Calls the listeners at once, in the order in which they subscribed, and hands the result back. The change is
-   * stored by then, so a listener that fails is logged and the others still run.
+   * Calls the listeners as soon as the change is stored, in the order in which they subscribed, and hands the result back.
+   * A listener that fails is logged, and the others still run.
    */
   raise<Result extends BasicResponse>(name: Name, result: Result): Result {
-    void this.call(name, result);
+    if (isOk(result)) this.models.connection.onceStored(() => this.call(name, result));
+    else this.call(name, result);
     return result;
   }
 
   /**
-   * Ends when all listeners have taken note. An operation that changes who may enter waits for that: what it has answered
-   * with OK reaches the doors, even if the server ends a moment later.
+   * The same for a change of who may pass. Within its transaction the doors get notice of it, so that the end of the server
+   * can't leave one without the other.
    */
-  async tell<Result extends BasicResponse>(name: Name, result: Result): Promise<Result> {
-    await this.call(name, result);
-    return result;
+  async tell<Result extends BasicResponse<ChangeSubject>>(name: Name, result: Result): Promise<Result> {
+    await this.models.WaitingAccessChange.add(name, result.data as ChangeSubject);
+    return this.raise(name, result);
   }
 
   /** Tells a listener of these changes, but not of those that failed, until the returned function ends that. */
@@ -47,15 +54,13 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
     return (caught) => this.raise(name, reduceModelResponse(caught));
   }
 
-  private call(name: Name, result: BasicResponse): Promise<unknown> {
+  private call(name: Name, result: BasicResponse): void {
     const failed = (error: unknown) => log.error(`A listener of ${name} failed:`, error);
-    const calls = (this as EventEmitter).rawListeners(name).map((listener) => {
+    for (const listener of (this as EventEmitter).rawListeners(name))
       try {
-        return Promise.resolve(listener.call(this, name, result)).catch(failed);
+        Promise.resolve(listener.call(this, name, result)).catch(failed);
       } catch (error) {
-        return failed(error);
+        failed(error);
       }
-    });
-    return Promise.all(calls);
   }
 }

@@ -68,6 +68,14 @@ function refusing({ refuse, required }: Options = {}, misfit?: Refuse): ModelVal
 
 /* What PostgreSQL refuses of itself. SQLite would store it. */
 
+/** The characters that a column of strings takes. */
+export const LONGEST_STRING = 255;
+
+const fits = new RegExp(`^.{0,${LONGEST_STRING}}$`, "su");
+
+const tooLong: Refuse = (value) =>
+  fits.test(String(value)) ? undefined : `[${String(value).slice(0, 20)}...] is too long`;
+
 const notWhole: Refuse = (value) =>
   wholeNumber(value) === null ? `[${value}] is no whole number` : undefined;
 
@@ -77,8 +85,7 @@ const notNumber: Refuse = (value) =>
 const notBoolean: Refuse = (value) =>
   typeof value === "boolean" ? undefined : `[${value}] is neither true nor false`;
 
-/** Up to 255 characters. PostgreSQL refuses longer ones, SQLite stores them. */
-export const string = column<string>(DataTypes.STRING);
+export const string = column<string>(DataTypes.STRING, tooLong);
 export const text = column<string>(DataTypes.TEXT);
 export const integer = column<number>(DataTypes.INTEGER, notWhole);
 /** 64 bits, read as a number: wide enough for instants in milliseconds. */

@@ -9,8 +9,10 @@ import {
   Transaction,
   type TransactionOptions,
 } from "sequelize";
+import { attempt, type BasicResponse, isOk, type Reduce } from "../../utils/response.ts";
 import { SharedTurns } from "../../utils/sharedTurns.ts";
 import { sqlite3 } from "../../utils/sqlite3.ts";
+import { Turns } from "../../utils/turns.ts";
 
 export type Engine =
   | { dialect: "sqlite"; storage: string }
@@ -58,11 +60,19 @@ interface ReadingQuery {
   options: { raw?: boolean; tableNames?: string[] };
 }
 
+interface Scope {
+  /** None once it has ended. */
+  transaction?: Transaction;
+  /** What is to be told when it is stored. */
+  news: (() => void)[];
+}
+
 /** The open database. Statements within `transaction` belong to it without being told so. */
 export class Connection {
   readonly sequelize: Sequelize;
-  private readonly current = new AsyncLocalStorage<{ transaction?: Transaction }>();
+  private readonly current = new AsyncLocalStorage<Scope>();
   private readonly writers = new SharedTurns();
+  private readonly saves = new Turns();
   /** How often all rows have been replaced: whatever somebody has counted before then is of others. */
   replacements = 0;
 
@@ -96,11 +106,35 @@ export class Connection {
   }
 
   /**
-   * All or nothing. Within another transaction the work joins that one. Keep it short and raise no event inside:
-   * on SQLite nobody else can write meanwhile.
+   * All or nothing. Within another transaction the work joins that one. Keep it short: on SQLite nobody else can write
+   * meanwhile.
    */
   async transaction<T>(work: () => Promise<T>): Promise<T> {
     return this.transactionInForce ? work() : this.write(() => this.begin(work));
+  }
+
+  /** A transaction that relies on what it finds: these run one after another, on PostgreSQL, too. */
+  async alone<T>(work: () => Promise<T>): Promise<T> {
+    return this.transactionInForce
+      ? work()
+      : this.write(() => this.saves.take("save", () => this.begin(work)));
+  }
+
+  /** The same for the body of an operation: what it has changed stays only if it answers OK. */
+  save<T>(body: () => Promise<BasicResponse<T>>, reduce?: Reduce): Promise<BasicResponse<T>> {
+    const work = async () => {
+      const result = await body();
+      if (!isOk(result)) throw result;
+      return result;
+    };
+    return attempt(() => this.alone(work), reduce);
+  }
+
+  /** Tells it when the transaction in force is stored, or else at once: nobody may rely on what can still be undone. */
+  onceStored(tell: () => void): void {
+    const scope = this.current.getStore();
+    if (scope?.transaction) scope.news.push(tell);
+    else tell();
   }
 
   /**
@@ -203,12 +237,14 @@ export class Connection {
     // A transaction that reads first and then writes would fail at once if somebody else wrote in between.
     options: TransactionOptions = { type: Transaction.TYPES.IMMEDIATE },
   ): Promise<T> {
-    const scope: { transaction?: Transaction } = {};
+    const scope: Scope = { news: [] };
     try {
-      return await this.sequelize.transaction(options, (transaction) => {
+      const result = await this.sequelize.transaction(options, (transaction) => {
         scope.transaction = transaction;
         return this.current.run(scope, work);
       });
+      for (const tell of scope.news) tell();
+      return result;
     } finally {
       // What the work left running must not write into a transaction that has ended.
       scope.transaction = undefined;

@@ -66,6 +66,14 @@ onBothEngines((database) => {
     expect(await table.findById(created.id)).toEqual(created);
   });
 
+  test("a name has 255 characters at most", async () => {
+    const { table } = models.Entity;
+    const { id } = await table.insert({ name: "😀".repeat(255) });
+    const long = { name: "x".repeat(256) };
+    await expect(table.insert(long)).rejects.toThrow("too long");
+    await expect(table.update(long, { id })).rejects.toThrow("too long");
+  });
+
   test("a date that the database made itself is read as UTC", async () => {
     const { table } = models.ControllerAction;
     const { id } = await table.insert({ identifierId: 1, controllerId: 1, accessType: "", statusFlags: "" });

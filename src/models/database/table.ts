@@ -9,7 +9,7 @@ import {
   type WhereOptions,
 } from "sequelize";
 import { groupBy } from "../../utils/groupBy.ts";
-import { attributesOf, type Columns, type NewRow, type Row } from "./columns.ts";
+import { attributesOf, type Columns, LONGEST_STRING, type NewRow, type Row } from "./columns.ts";
 import { Conditions, matchesNothing } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
 import {
@@ -85,9 +85,6 @@ type CompletePageQuery = Required<Omit<PageQuery, "whereLike">> & PageQuery;
 export function isComplete(query: PageQuery | null | undefined): query is CompletePageQuery {
   return [query?.limit, query?.offset, query?.order].every((value) => value !== undefined && value !== null);
 }
-
-/** The characters of a text that is looked for: no string column holds more, and the databases refuse long patterns. */
-const LONGEST_SEARCH = 255;
 
 /** Rows read at once: so many hold the event loop for some 7 ms. */
 const READ_BLOCK = 2000;
@@ -170,11 +167,12 @@ export class Table<C extends Columns> {
   }
 
   /**
-   * The cells of a column that holds digits alone, in blocks, each behind the id of its row: "7 00A1". Joined by the
-   * database they are read much faster than in rows.
+   * Cells of columns that hold digits alone, in blocks, those of a row side by side: "7 00A1". Joined by the database they
+   * are read much faster than in rows.
    */
-  async *digits(column: keyof C & string): AsyncGenerator<string[]> {
-    const text = await this.joined(`CAST("id" AS TEXT) || ' ' || "${column}", ','`);
+  async *digits(columns: readonly (keyof C & string)[], where?: Where<C>): AsyncGenerator<string[]> {
+    const row = columns.map((column) => `CAST("${column}" AS TEXT)`).join(" || ' ' || ");
+    const text = await this.joined(`${row}, ','`, where);
     const cells = text ? text.split(",") : [];
     for (let start = 0; start < cells.length; start += READ_BLOCK)
       yield cells.slice(start, start + READ_BLOCK);
@@ -293,13 +291,14 @@ export class Table<C extends Columns> {
 
   /**
    * Rows with the text in any of the columns, whatever the case of its letters; unless some are named, these are all string
-   * columns. No row holds a NUL character.
+   * columns. No row holds a NUL character or a text much longer than the columns, for which the pattern would be too long.
    */
   contains(
     text: string,
     columns: readonly (string | Utils.Literal)[] = this.columnsOf(DataTypes.STRING),
   ): Where<C> {
-    if (text.includes("\0") || text.length > LONGEST_SEARCH) return { id: matchesNothing } as WhereOptions;
+    if (text.includes("\0") || text.length > 2 * LONGEST_STRING)
+      return { id: matchesNothing } as WhereOptions;
     const { comparator, pattern } = searchPattern(text, this.connection.isSqlite);
     const found = columns.map((column) =>
       Sequelize.where(

@@ -106,7 +106,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     const isFound = displayedNumberSearch(text);
     if (!isFound) return [];
     const ids: number[] = [];
-    for await (const cells of unhurried(this.table.digits("number")))
+    for await (const cells of unhurried(this.table.digits(["id", "number"])))
       for (const cell of cells) {
         const [id, number = ""] = cell.split(" ");
         if (isFound(number)) ids.push(Number(id));

@@ -41,7 +41,7 @@ export const text: Field<string> = (sent) => {
   return typeof sent === "number" ? String(sent) : misfit();
 };
 
-/** As long as the column of a name. PostgreSQL refuses longer ones of itself, SQLite would store megabytes. */
+/** As long as the column of a name. */
 const SHORT = 255;
 
 export function short(field: Field<string>): Field<string> {

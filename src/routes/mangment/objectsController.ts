@@ -80,7 +80,7 @@ router.get(
 router.post(
   "/object",
   route(ENTITY, "ENTITY_ADD", "always", async ({ body }) => {
-    const { Entity, Period } = models;
+    const { Entity, Period, connection } = models;
     const invalid = "ENTITY_ADD_ERROR_INVALID_DATA";
     const { info, controllers, timeZones } = readZone(body, {
       empty: "ENTITY_ADD_ERROR_EMPTY_DATA",
@@ -90,32 +90,31 @@ router.post(
     const { name } = info;
     if (!name) return { key: invalid, details: "  MESSAGE: [Name is empty]" };
     const { parentId } = recordOf(body.info, { parentId: optional(chosen(whole)) }, invalid);
-    if (parentId && !(await isInTree(parentId)))
-      return { key: invalid, details: "  MESSAGE: [The parent is gone]" };
-    const created = await Entity.createObject({ ...info, name, parentId });
-    if (!isOk(created)) {
-      const details = because(created);
-      return answerTo(created, { ERROR_INVALID_DATA: [invalid, details] }, ["ENTITY_ADD_ERROR", details]);
-    }
-    const { id } = created.data;
-    if (info.isPeriodInheritance === false && timeZones?.length) {
-      const periods = timeZones.map((period) => ({ ...period, entityId: id }));
-      const added = await Period.add(periods, id);
-      if (!isOk(added)) {
-        await Entity.deleteObject(id);
-        return { key: "ENTITY_ADD_PERIOD_ERROR", details: because(added) };
+    return connection.alone(async () => {
+      if (parentId && !(await isInTree(parentId)))
+        return { key: invalid, details: "  MESSAGE: [The parent is gone]" };
+      const created = await Entity.createObject({ ...info, name, parentId });
+      if (!isOk(created)) {
+        const details = because(created);
+        return answerTo(created, { ERROR_INVALID_DATA: [invalid, details] }, ["ENTITY_ADD_ERROR", details]);
       }
-    }
-    await replaceControllers("ENTITY_ADD", id, [], controllers ?? []);
-    Period.eventUpdate(id);
-    return { key: "ENTITY_ADD_OK", details: ` NAME: [${name}]` };
+      const { id } = created.data;
+      if (info.isPeriodInheritance === false && timeZones?.length) {
+        const periods = timeZones.map((period) => ({ ...period, entityId: id }));
+        const added = await Period.add(periods, id);
+        if (!isOk(added)) throw new Refusal({ key: "ENTITY_ADD_PERIOD_ERROR", details: because(added) });
+      }
+      await replaceControllers("ENTITY_ADD", id, [], controllers ?? []);
+      await Period.eventUpdate(id);
+      return { key: "ENTITY_ADD_OK", details: ` NAME: [${name}]` };
+    });
   }),
 );
 
 router.put(
   "/object/:id",
   route(ENTITY, "ENTITY_UPDATE", "always", async ({ params, body }) => {
-    const { Entity, Period } = models;
+    const { Entity, Period, connection } = models;
     const { id } = recordOf(params, { id: whole }, "ENTITY_UPDATE_ERROR_EMPTY_DATA");
     const subject = ` Entity id: [${id}]`;
     const invalid = "ENTITY_UPDATE_ERROR_INVALID_DATA";
@@ -127,23 +126,24 @@ router.put(
     if (info.name === "") return { key: invalid, details: `${subject} NAME is empty` };
     // Taken for an empty list, it would take every door out of the zone.
     if (!controllers) return { key: invalid, details: `${subject} CONTROLLERS are missing` };
-    const parentId = await readParent(body.info, id);
-
-    const zone = await Entity.readObjects(id);
-    if (!isOk(zone)) return { key: "ENTITY_GET_ERROR", details: `${subject} MESSAGE: [${zone.message}]` };
-    const hours = await Entity.hoursInEffect();
-    const updated = await Entity.updateObject({ ...zone.data, ...info, parentId }, id);
-    if (!isOk(updated)) {
-      const details = `${subject} MESSAGE: [${updated.message}]`;
-      return answerTo(updated, { ERROR: ["ENTITY_UPDATE_ERROR", details] });
-    }
-    const current = zone.data.controllers.map((controller) => controller.id);
-    await replaceControllers("ENTITY_UPDATE", id, current, controllers);
-    const { isPeriodInheritance = zone.data.isPeriodInheritance } = info;
-    const { failed, isTold } = await savePeriods({ id, isPeriodInheritance }, timeZones);
-    for (const [entityId, text] of await Entity.hoursInEffect())
-      if (text !== hours.get(entityId) && !(isTold && entityId === id)) Period.eventUpdate(entityId);
-    return failed ?? { key: "ENTITY_UPDATE_OK", details: subject };
+    return connection.alone(async () => {
+      const parentId = await readParent(body.info, id);
+      const zone = await Entity.readObjects(id);
+      if (!isOk(zone)) return { key: "ENTITY_GET_ERROR", details: `${subject} MESSAGE: [${zone.message}]` };
+      const hours = await Entity.hoursInEffect();
+      const updated = await Entity.updateObject({ ...zone.data, ...info, parentId }, id);
+      if (!isOk(updated)) {
+        const details = `${subject} MESSAGE: [${updated.message}]`;
+        return answerTo(updated, { ERROR: ["ENTITY_UPDATE_ERROR", details] });
+      }
+      const current = zone.data.controllers.map((controller) => controller.id);
+      await replaceControllers("ENTITY_UPDATE", id, current, controllers);
+      const { isPeriodInheritance = zone.data.isPeriodInheritance } = info;
+      const isTold = await savePeriods({ id, isPeriodInheritance }, timeZones);
+      for (const [entityId, text] of await Entity.hoursInEffect())
+        if (text !== hours.get(entityId) && !(isTold && entityId === id)) await Period.eventUpdate(entityId);
+      return { key: "ENTITY_UPDATE_OK", details: subject };
+    });
   }),
 );
 
@@ -174,7 +174,9 @@ async function replaceControllers(
 ): Promise<void> {
   const { Controller } = models;
   const note = (key: MessageKey, result: BasicResponse) => {
-    if (!isOk(result)) log.journal(step, key, because(result));
+    // One that is gone by now.
+    if (result.status === "ERROR_INVALID_DATA") log.journal(step, key, because(result));
+    else unwrap(result);
   };
   for (const id of current)
     if (!wanted.includes(id)) note("ENTITY_CONTROLLER_DELETE_ERROR", await Controller.deleteObject(id));
@@ -186,26 +188,31 @@ async function replaceControllers(
 router.delete(
   "/object/:id",
   route(ENTITY, "ENTITY_DELETE", { journal: "always", user: "core" }, async ({ params }, { journal }) => {
-    const { Controller, Entity } = models;
+    const { Controller, Entity, connection } = models;
     const { id } = recordOf(params, { id: whole }, "ENTITY_GET_ERROR");
     const about = (key: MessageKey, { message }: BasicResponse) => ({
       key,
       details: ` Entity id: [${id}] MESSAGE: [${message}]`,
     });
-    const zone = await Entity.readObjects(id);
-    if (!isOk(zone)) return about("ENTITY_GET_ERROR", zone);
-    const freed = await Controller.deleteObject(id, "allDelete");
-    if (!isOk(freed)) return about("ENTITY_CONTROLLERS_DELETE_ERROR", freed);
-    journal(about("ENTITY_CONTROLLERS_DELETE_OK", freed));
-    const moved = await Entity.changeParent(zone.data);
-    if (!isOk(moved)) return about("ENTITY_CHANGE_PARENT_ERROR", moved);
-    journal(about("ENTITY_CHANGE_PARENT_OK", moved));
-    const deleted = await Entity.deleteObject(id);
-    if (isOk(deleted)) return { key: "ENTITY_DELETE_OK", details: ` Entity id: [${id}]` };
-    // It was removed before.
-    if (deleted.status === "ERROR_ACCESS_DENIED" || deleted.status === "ERROR_NOT_FOUND")
-      return about("ENTITY_CHANGE_PARENT_OK", moved);
-    return about("ENTITY_DELETE_ERROR", deleted);
+    return connection.alone(async () => {
+      const refuse = (key: MessageKey, result: BasicResponse) => new Refusal(about(key, result));
+      const tell = (key: MessageKey, result: BasicResponse) =>
+        connection.onceStored(() => journal(about(key, result)));
+      const zone = await Entity.readObjects(id);
+      if (!isOk(zone)) return about("ENTITY_GET_ERROR", zone);
+      const freed = await Controller.deleteObject(id, "allDelete");
+      if (!isOk(freed)) throw refuse("ENTITY_CONTROLLERS_DELETE_ERROR", freed);
+      tell("ENTITY_CONTROLLERS_DELETE_OK", freed);
+      const moved = await Entity.changeParent(zone.data);
+      if (!isOk(moved)) throw refuse("ENTITY_CHANGE_PARENT_ERROR", moved);
+      tell("ENTITY_CHANGE_PARENT_OK", moved);
+      const deleted = await Entity.deleteObject(id);
+      if (isOk(deleted)) return { key: "ENTITY_DELETE_OK", details: ` Entity id: [${id}]` };
+      // It was removed before.
+      if (deleted.status === "ERROR_ACCESS_DENIED" || deleted.status === "ERROR_NOT_FOUND")
+        return about("ENTITY_CHANGE_PARENT_OK", moved);
+      throw refuse("ENTITY_DELETE_ERROR", deleted);
+    });
   }),
 );
 

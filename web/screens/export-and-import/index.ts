@@ -1,8 +1,9 @@
 import "./index.css";
-import { html, render } from "lit-html";
+import { html, nothing, render } from "lit-html";
 import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { isAdministrator } from "../../runtime/menu.ts";
 import { uploadFiles } from "../../runtime/requests.ts";
 
 const people = { timeout: 150_000 };
@@ -14,11 +15,12 @@ const QUESTION = "При импорте все данные в базе буду
 
 document.addEventListener("lang-ready", () => {
   const { dataInSystem, dataInSystemUsers, dataMiravoFormat, dataPellionFormat } = LANG_FILE.exportAndImport;
+  const wholeSystem = card("j-nuvel", dataInSystem, [
+    exporting("j-export", "JSON", "/export"),
+    importing("j-import", "JSON", nuvelImport),
+  ]);
   const cards = [
-    card("j-nuvel", dataInSystem, [
-      exporting("j-export", "JSON", "/export"),
-      importing("j-import", "JSON", nuvelImport),
-    ]),
+    isAdministrator() ? wholeSystem : nothing,
     card("j-nuvel-workers", dataInSystemUsers, [
       exporting("j-export-json", "JSON", "/export/workers/json"),
       importing("j-import-json", "JSON", importPeople("import/workers/json")),

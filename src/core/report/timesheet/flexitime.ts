@@ -1,37 +1,51 @@
 import { DIRECTION } from "../generalType.ts";
-import { MILLISECONDS_IN_DAY } from "../helpers.ts";
 import { type Gap, gapLength, gapsOf, longestOf } from "../offDutyGap.ts";
 import type { Pass } from "../types.ts";
 
 /**
  * Who has no working hours works by night on a day if the longest absence of that day, or of the next, began with a
- * leaving. Both days come with the passes in all zones.
+ * leaving. The days come with the passes in all zones.
  */
-export function isWorkedByNight(day: readonly Pass[], next: readonly Pass[]): boolean {
-  return endsShift(day) || (!wasAwayAtMidnight(next) && endsShift(next));
+export function isWorkedByNight(
+  before: readonly Pass[],
+  day: readonly Pass[],
+  next: readonly Pass[],
+): boolean {
+  const gaps = gapsOf(day);
+  return (
+    endsShift(wasAwayBetween(before, day) ? withOneNight(gaps) : gaps) ||
+    (!wasAwayBetween(day, next) && endsShift(gapsOf(next)))
+  );
 }
 
-function endsShift(passes: readonly Pass[]): boolean {
-  const gaps = gapsOf(passes);
-  const absence = longestOf(wasAwayAtMidnight(passes) ? withOneNight(gaps) : gaps);
+function endsShift(gaps: readonly Gap[]): boolean {
+  const absence = longestOf(gaps);
   return absence !== undefined && absence.exit !== null;
 }
 
-/** The first pass in every zone is an entry. */
-function wasAwayAtMidnight(passes: readonly Pass[]): boolean {
+/**
+ * At midnight somebody was in no zone if they came to each of them afterwards, or had left each before. Either is
+ * enough, since people forget to badge.
+ */
+function wasAwayBetween(evening: readonly Pass[], morning: readonly Pass[]): boolean {
+  return isFirstInEachZone(morning, DIRECTION.IN) || isFirstInEachZone(evening.toReversed(), DIRECTION.OUT);
+}
+
+function isFirstInEachZone(passes: readonly Pass[], direction: number): boolean {
   const zones = new Set<number>();
-  for (const { entityId, direction } of passes) {
-    if (direction === DIRECTION.OUT && !zones.has(entityId)) return false;
-    zones.add(entityId);
+  for (const pass of passes) {
+    if (pass.direction !== direction && !zones.has(pass.entityId)) return false;
+    zones.add(pass.entityId);
   }
   return zones.size > 0;
 }
 
 /** Who was away at midnight slept at home: the absences at both ends of the day count as one, which no leaving began. */
 function withOneNight(gaps: readonly Gap[]): Gap[] {
-  const [morning, ...others] = gaps;
-  const evening = others.at(-1);
-  if (!morning || evening?.entry !== null) return [...gaps];
-  const night = { exit: null, entry: (morning.entry ?? MILLISECONDS_IN_DAY) + gapLength(evening) };
-  return [night, ...others.slice(0, -1)];
+  const evening = gaps.at(-1);
+  if (evening?.entry !== null) return [...gaps];
+  const [morning] = gaps;
+  const hasMorning = morning !== undefined && morning !== evening && morning.exit === null;
+  const entry = (hasMorning ? gapLength(morning) : 0) + gapLength(evening);
+  return [{ exit: null, entry }, ...gaps.slice(hasMorning ? 1 : 0, -1)];
 }

@@ -84,10 +84,12 @@ function readPasses(people: readonly Person[], request: TimesheetRequest): Promi
   });
 }
 
-/** Those at all doors, from the start of the report's first day to the end of the day after its last. */
+/** Those at doors with a zone, also during leaves, from the day before the report's first to the one after its last. */
 async function readAllPasses(people: readonly Person[], request: TimesheetRequest): Promise<void> {
   if (people.length === 0) return;
-  const fromDate = createDayKey(request.fromDate);
+  const fromDate = createDayKey(request.fromDate) - MILLISECONDS_IN_DAY;
   const toDate = createDayKey(request.toDate) + 2 * MILLISECONDS_IN_DAY;
-  await eachPass(people, request, { fromDate, toDate }, ({ allPasses }, pass) => addPass(allPasses, pass));
+  await eachPass(people, request, { fromDate, toDate }, ({ allPasses }, pass) => {
+    if (pass.entityId) addPass(allPasses, pass);
+  });
 }

@@ -23,8 +23,8 @@ function hours(from: string, to: string, lunch = "00:00-00:00"): WorkingHours {
   };
 }
 
-/** What somebody did on the first of these days. Only where work zones are given, they alone count. */
-async function recordOf(shift: ShiftClass, days: string[], workZones?: number[]): Promise<DayRecord> {
+/** What somebody did on each of these days. Only where work zones are given, they alone count. */
+async function recordsOf(shift: ShiftClass, days: string[], workZones?: number[]): Promise<DayRecord[]> {
   const passes = new Map(
     days.flatMap((text, index) => {
       const day = DAY + index * MILLISECONDS_IN_DAY;
@@ -33,9 +33,13 @@ async function recordOf(shift: ShiftClass, days: string[], workZones?: number[])
   );
   const isWorkZone = workZones && ((zone: number) => workZones.includes(zone));
   const made = await shift.make([{ id: 7, passes, allPasses: passes, isWorkZone }]);
-  return (made as { data: Map<number, { days: Map<number, DayRecord> }> }).data
-    .get(7)
-    ?.days.get(DAY) as DayRecord;
+  const work = (made as { data: Map<number, { days: Map<number, DayRecord> }> }).data.get(7);
+  return [...(work?.days.values() ?? [])];
+}
+
+/** What they did on the first one. */
+async function recordOf(...days: Parameters<typeof recordsOf>): Promise<DayRecord> {
+  return (await recordsOf(...days))[0] as DayRecord;
 }
 
 /** Hours and minutes, as people write them down: "8:30", "-1:00". */
@@ -126,6 +130,28 @@ test.each<[name: string, days: string[], stricly: string, byNight: boolean]>([
 ])("in flexitime, %s", async (_name, days, stricly, byNight) => {
   const record = await recordOf(new FlexitimeShiftClass(), days);
   expect([inHours(record.stricly), record.floating]).toEqual([stricly, byNight ? null : 0]);
+});
+
+test.each<[name: string, days: string[], stricly: string[]]>([
+  [
+    "who forgets to badge in",
+    ["in 08:00, out 16:00", "out 16:00", "in 08:00, out 16:00"],
+    ["8:00", "0:00", "8:00"],
+  ],
+  [
+    "who forgets it at midday, too",
+    ["in 08:00, out 16:00", "out 12:00, in 13:00, out 17:00", "in 08:00, out 16:00"],
+    ["8:00", "4:00", "8:00"],
+  ],
+  [
+    "who leaves an inner room before midnight",
+    ["in 20:00, in 20:05 2, out 23:00 2", "out 08:00"],
+    ["4:00", "8:00"],
+  ],
+  ["whose first record is a morning's end", ["out 08:00", "in 20:00", "out 08:00"], ["8:00", "4:00", "8:00"]],
+])("in flexitime, %s is paid for the hours that the doors know of", async (_name, days, stricly) => {
+  const records = await recordsOf(new FlexitimeShiftClass(), days);
+  expect(records.map((record) => inHours(record.stricly))).toEqual(stricly);
 });
 
 test("where only work zones count, the stays in them are added up", async () => {

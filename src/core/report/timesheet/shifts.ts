@@ -16,7 +16,7 @@ export interface Worker {
   id: number;
   /** The passes that count, by day. */
   passes: ReadonlyMap<number, Pass[]>;
-  /** All passes by day, also those of the day after the report. People in flexitime need them. */
+  /** All passes in zones by day, also those of the days around the report. People in flexitime need them. */
   allPasses?: ReadonlyMap<number, Pass[]>;
   /** Present where only work zones count. */
   isWorkZone?: IsWorkZone;
@@ -100,7 +100,8 @@ export class FlexitimeShiftClass extends ShiftClass {
   protected override recordOf(passes: readonly Pass[], worker: Worker, day: number): DayRecord {
     const { isWorkZone, allPasses } = worker;
     const passesOn = (key: number) => allPasses?.get(key) ?? [];
-    return isWorkedByNight(passesOn(day), passesOn(day + MILLISECONDS_IN_DAY))
+    const [before, after] = [day - MILLISECONDS_IN_DAY, day + MILLISECONDS_IN_DAY];
+    return isWorkedByNight(passesOn(before), passesOn(day), passesOn(after))
       ? nightRecord(passes, isWorkZone)
       : dayRecord(passes, { isWorkZone, isFlexitime: true });
   }

@@ -1,0 +1,36 @@
+import type { ControllerRow } from "../../models/controller.ts";
+import { unwrap } from "../../utils/response.ts";
+import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
+import { describePeriods } from "./modeZones.ts";
+import { CORE } from "./syncLog.ts";
+import type { Controller } from "./types.ts";
+
+/**
+ * Gives a device all settings of the door that it has come to, and has all its cards written anew. It is stored before
+ * anything is sent: the device can come online days later, or after the end of the server.
+ */
+export async function takeOverDoor(controller: Controller, former: ControllerRow): Promise<void> {
+  const { props, services } = controller;
+  const { connection, Controller, LockTime, ModePeriods, RequestedCardWrite } = services.models;
+  const { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId } = former;
+  const periods = await ModePeriods.table.findAll({ cntrlId: former.id });
+  const [times] = (await LockTime.table.findAll({ controllerId: former.id })).map(
+    ({ id, controllerId, ...kept }) => ({ ...kept, isOwed: true }),
+  );
+  await connection.transaction(async () => {
+    const settings = { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId };
+    // The write of all cards clears the memory, too.
+    unwrap(await Controller.setGlobalProps(props.id, { ...settings, clearMemory: false }));
+    await ModePeriods.table.delete({ cntrlId: props.id });
+    await ModePeriods.table.insertAll(periods.map(({ id, ...period }) => ({ ...period, cntrlId: props.id })));
+    await LockTime.table.delete({ controllerId: props.id });
+    if (times) await LockTime.table.insert({ ...times, controllerId: props.id });
+    unwrap(await RequestedCardWrite.ask(props.id, CORE));
+  });
+  controller.clearFlags.resetAll();
+  controller.renew(unwrap(await Controller.getProps(props.id)));
+  props.modePeriods = periods.length > 0 ? describePeriods(periods) : undefined;
+  controller.modePeriodsSignature = null;
+  if (times) controller.takeLockTimes(times);
+  invokeSyncIdentifiers(controller, undefined, CORE);
+}

@@ -1,0 +1,63 @@
+import type { IncomingMessage, Server } from "node:http";
+import type { Socket } from "node:net";
+import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
+import { isOnThisMachine } from "./clientAddress.ts";
+import { Turns } from "./turns.ts";
+
+/** Connections of one address. Those of a few browsers are served as they come. */
+const FEW = 20;
+const MOST = 100;
+
+/** How much longer others have the server than an address with more connections. */
+const PAUSE = 10;
+
+/**
+ * Whatever one computer asks for, others are served beside it: the fire switch, and the doors. In each round of the event
+ * loop a server accepts one new connection, so that with long rounds everybody would wait behind whoever dials all the time.
+ * On this machine a proxy may stand for many computers.
+ */
+export function shareFairly(server: Server): void {
+  const open = new Map<string, number>();
+  const turns = new Turns();
+
+  intercept(server, "connection", (socket: Socket, goOn) => {
+    const { remoteAddress: address } = socket;
+    if (!address || isOnThisMachine(socket)) return goOn();
+    const count = open.get(address) ?? 0;
+    if (count >= MOST) return socket.destroy();
+    open.set(address, count + 1);
+    socket.once("close", () => leave(address));
+    goOn();
+  });
+
+  intercept(server, "request", ({ socket }: IncomingMessage, goOn) => {
+    const { remoteAddress: address = "" } = socket;
+    if ((open.get(address) ?? 0) <= FEW) return goOn();
+    return turns.take(address, async () => {
+      const begin = performance.now();
+      goOn();
+      await nextRound();
+      await delay(PAUSE * (performance.now() - begin));
+    });
+  });
+
+  function leave(address: string): void {
+    const rest = (open.get(address) ?? 0) - 1;
+    if (rest > 0) open.set(address, rest);
+    else open.delete(address);
+  }
+}
+
+/** Lets the handler decide whether and when the server's own listeners get the event. */
+function intercept<T>(
+  server: Server,
+  event: string,
+  handle: (subject: T, goOn: () => void) => unknown,
+): void {
+  const listeners = server.listeners(event);
+  server.removeAllListeners(event).on(event, (subject: T, ...more) =>
+    handle(subject, () => {
+      for (const listener of listeners) listener.call(server, subject, ...more);
+    }),
+  );
+}

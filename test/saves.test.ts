@@ -1,0 +1,112 @@
+import type { QueryOptions } from "sequelize";
+import { beforeAll, describe, expect, test } from "vitest";
+import { models } from "../src/models/index.ts";
+import { serveApi } from "./support/api.ts";
+import { dialects } from "./support/database.ts";
+import { insertSite } from "./support/site.ts";
+
+/* Whatever ends a save that changes who may pass, the tables and the notice for the doors tell the same. */
+
+const HOUR = 3_600_000;
+const ever = { accessType: "allow", workZone: "yes", access: "ever" };
+const person = { shortName: "", personalRate: "", sex: "", isGuest: false, personalSettings: ever };
+const shift = {
+  ...{ dayStartTime: 0, dayEndTime: 0, lunchStartTime: 0, lunchEndTime: 0, shortDay: 0, shortDayEndTime: 0 },
+  ...{ startEarly: 0, startLate: 0, endEarly: 0, endLate: 0, outOfOffice: 0 },
+};
+const week = { timeZones: [{ number: 1, days: 127, from: 0, to: HOUR, active: true }] };
+
+/** What decides who may pass, and the notice. */
+const tables = [
+  ...(["Controller", "Department", "DepartmentsHasEmployee", "Employee", "EmployeesLockMode"] as const),
+  ...(["Entity", "Identifier", "Parameter", "PassPoint", "Period", "Schedule"] as const),
+  "WaitingAccessChange",
+] as const;
+
+describe.each(dialects)("%s", (dialect) => {
+  let api: Awaited<ReturnType<typeof serveApi>>;
+  let failing = Number.POSITIVE_INFINITY;
+
+  beforeAll(async () => {
+    api = await serveApi({}, dialect);
+    await insertSite(models);
+    const histories: unknown[] = [models.EmployeeLog.table.model, models.IdentifierLog.table.model];
+    models.connection.sequelize.addHook("beforeQuery", ({ type = "", instance }: QueryOptions) => {
+      // Histories are written when all is done.
+      if (!/INSERT|UPDATE|DELETE/.test(type) || histories.includes(instance?.constructor)) return;
+      if (failing-- === 0) throw new Error("The power is gone");
+    });
+    return api.close;
+  });
+
+  const stored = () =>
+    Promise.all(tables.map((name) => models[name].table.model.findAll({ raw: true, order: ["id"] })));
+  const newest = async (name: "Department" | "Employee" | "Entity" | "Identifier") =>
+    (await models[name].table.findOne({}, [["id", "DESC"]]))?.id ?? 0;
+
+  /** Has each of the statements fail that write, one after another, until the save gets through. */
+  async function save(method: string, path: string, body: object = {}): Promise<void> {
+    const before = await stored();
+    for (let statement = 0; ; statement++) {
+      failing = statement;
+      const { messageCode } = await api.send(method, path, body);
+      failing = Number.POSITIVE_INFINITY;
+      if (messageCode.endsWith("_OK")) {
+        expect([path, statement]).toEqual([path, expect.toSatisfy((quantity) => quantity > 1)]);
+        break;
+      }
+      expect([path, messageCode, await stored()]).toEqual([path, expect.any(String), before]);
+      if (statement > 60) throw new Error(`${method} ${path} is answered with ${messageCode}`);
+    }
+    expect(await models.WaitingAccessChange.table.count()).toBeGreaterThan(before.at(-1)?.length ?? 0);
+  }
+
+  test("a save is stored with the notice for the doors, or not at all", async () => {
+    const { id: reasonId } = await models.ReasonsLockMode.table.insert({
+      fullTitel: "Leave",
+      abbreviation: "L",
+    });
+    await save("POST", "/identifier", { number: "A1", active: true });
+    const card = await newest("Identifier");
+    await save("POST", "/department", { ...shift, name: "Lab", personalSettings: ever });
+    const department = await newest("Department");
+    const lock = { reasonId, status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
+    await save("POST", "/worker", {
+      ...{ ...person, fullName: "Dora", selectedDepartments: [department], periodsLockMode: [lock] },
+      identifiers: { exist: [{ id: card }] },
+    });
+    const dora = await newest("Employee");
+    expect(await models.EmployeesLockMode.table.count({ employeeId: dora })).toBe(1);
+    const zone = { info: { name: "Lab", rate: "", parentId: 0, isPeriodInheritance: false }, ...week };
+    await save("POST", "/object", { ...zone, controllers: [{ id: 1 }] });
+    const lab = await newest("Entity");
+    const single = [{ id: lab, workZone: "no", access: "ever" }];
+    const inLab = { accessType: "entity", objectsSettings: single };
+    await save("PUT", `/worker/${dora}`, {
+      ...{ ...person, fullName: "Dora", personalSettings: inLab, selectedDepartments: [1] },
+      identifiers: { exist: [{ id: 1 }] },
+    });
+    const staff = { forAssigneeEmp: [1, dora], personalSettings: inLab };
+    await save("PUT", `/department/${department}`, { ...shift, name: "Labs", dayStartTime: HOUR, ...staff });
+    await save("PUT", `/object/${lab}`, {
+      ...zone,
+      controllers: [],
+      timeZones: [{ number: 1, to: 2 * HOUR }],
+    });
+    await save("PUT", `/identifier/${card}`, { active: true, employeeId: dora });
+    await save("PUT", `/identifier/${card}/active`, { active: "DISABLED" });
+    await save("DELETE", `/department/${department}`);
+    await save("DELETE", `/worker/${dora}`);
+    await save("DELETE", `/identifier/${card}`);
+
+    await save("POST", "/identifier/guest", { number: "A2" });
+    const lent = {
+      identifier: await newest("Identifier"),
+      validFrom: 1,
+      validTo: HOUR,
+      isActiveInTheZone: 1,
+    };
+    await save("POST", "/guest", { ...lent, argument: "add-guest", fullName: "Carl", idDepartment: 1 });
+    await save("DELETE", `/identifier/guest/${lent.identifier}`);
+  });
+});
