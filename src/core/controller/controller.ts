@@ -1,5 +1,5 @@
 import type { ControllerRow } from "../../models/controller.ts";
-import type { KeptLockTimes } from "../../models/lockTimes.ts";
+import type { KeptLockTimes, StoredLockTimes } from "../../models/lockTimes.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
@@ -50,7 +50,7 @@ interface Beginnings {
   fireReport?: FireReport;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
-  lockTimes?: KeptLockTimes & { isOwed: boolean };
+  lockTimes?: StoredLockTimes;
 }
 
 /**
@@ -240,7 +240,7 @@ export class Controller {
   }
 
   /** As they are stored. */
-  takeLockTimes({ isOwed, ...times }: KeptLockTimes & { isOwed: boolean }): void {
+  takeLockTimes({ isOwed, ...times }: StoredLockTimes): void {
     this.lastLockParams = times;
     this.owesLockTimes = isOwed;
   }
