@@ -185,6 +185,8 @@ export class Controller {
    */
   leaveBus(): void {
     this.fireOnPending = true;
+    // What was sent on a dead line has reached nobody.
+    this.lastFireCmdStamp = 0;
     this.props.idOnBus = null;
     this.status = firstStatus(this.props);
     this.info = { readEventPointer: this.info.readEventPointer };
