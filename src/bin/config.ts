@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, readFileSync } from "node:fs";
+import { chmodSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Log } from "../utils/logger.ts";
 import { OWNER_ONLY, replaceFile } from "../utils/replaceFile.ts";
+import { readText } from "../utils/textFile.ts";
 
 /**
  * The keys of `config.json` in the order of the file. They go from there into the process environment, where
@@ -77,7 +78,7 @@ export function loadConfig(directory: string, log: Log): Config {
 
 function readStored(path: string): Config | undefined {
   if (!existsSync(path)) return undefined;
-  const stored = JSON.parse(readFileSync(path, "utf8"));
+  const stored = JSON.parse(readText(path));
   if (stored?.constructor !== Object) throw new Error("It holds no record.");
   return stored;
 }

@@ -55,6 +55,13 @@ test("a missing key comes back, the others keep their values", () => {
   expect(process.env.DB_PORT).toBe("0");
 });
 
+test("a file that a Windows tool has saved counts, byte order mark and all", () => {
+  load();
+  writeFileSync(file, `\uFEFF${JSON.stringify({ ...stored(), DB_TYPE: "postgres" })}`);
+  load();
+  expect(process.env.DB_TYPE).toBe("postgres");
+});
+
 test("the file wins over the environment, except for the database directory", () => {
   Object.assign(process.env, { PORT: "1", DB_DIR: "/elsewhere", SYS_LOG_TO_FILE: "false" });
   load();

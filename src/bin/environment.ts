@@ -1,8 +1,8 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseEnv } from "node:util";
 import type { Log } from "../utils/logger.ts";
 import { runtimeDir, serverRoot } from "../utils/runtimeDir.ts";
+import { readText } from "../utils/textFile.ts";
 import { loadConfig } from "./config.ts";
 
 /**
@@ -26,7 +26,7 @@ export function loadEnvironment(log: Log): void {
 /** Its variables replace none that is set already. */
 function readEnvironmentFile(name: string, log: Log): void {
   try {
-    const assignments = parseEnv(readFileSync(join(serverRoot, "env", `${name}.env`), "utf8"));
+    const assignments = parseEnv(readText(join(serverRoot, "env", `${name}.env`)));
     for (const [key, value] of Object.entries(assignments)) process.env[key] ??= value;
     log.debug(`Load env file: [${name}]`);
   } catch (error) {

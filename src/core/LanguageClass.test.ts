@@ -35,6 +35,22 @@ test("packs of the data directory take their place", () => {
   expect(offer({ "ru.json": builtIn, "et.json": '{"a":"b"}', "de.json": "{}" })).toEqual(["et", "ru"]);
 });
 
+test("what a pack lacks comes from the built-in one of its name, or else from the English one", () => {
+  const { field: _, ...older } = JSON.parse(builtIn);
+  older.loginPage = { ...older.loginPage, login: "Имя для входа", own: "ещё" };
+  older.frame = null;
+  // As Windows tools write it.
+  offer({ "ru.json": `\uFEFF${JSON.stringify(older)}`, "et.json": '{"add":"Lisa"}' });
+  const packs = load(folder);
+  const { field, frame, loginPage } = JSON.parse(builtIn);
+  expect(packs.get("ru")).toMatchObject({
+    field,
+    frame,
+    loginPage: { ...loginPage, login: "Имя для входа", own: "ещё" },
+  });
+  expect(packs.get("et")).toMatchObject({ add: "Lisa", save: "Save" });
+});
+
 test("a pack that is another, or none at all, ends the start", () => {
   expect(() => offer({ "ru.json": '{"other":"texts"}' })).toThrow("ended with 1");
   expect(() => offer({ "ru.json": "no pack" })).toThrow("ended with 1");

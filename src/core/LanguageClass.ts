@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { isBuildRun, runtimeDir, serverRoot } from "../utils/runtimeDir.ts";
+import { readText } from "../utils/textFile.ts";
 import { differenceInPercent } from "./language/difference.ts";
 import { messageLine } from "./systemLogMessage.ts";
 
@@ -17,13 +18,18 @@ const builtInDirectory = join(serverRoot, "lang");
 
 const log = new Log("LANGUAGE_CLASS", process.env.ACCESS_GATE_WAY_LOG_LEVEL);
 
-/** Packs in the data directory take the place of the built-in ones, as long as they are recognisably the same. */
+/**
+ * Packs in the data directory take the place of the built-in ones, as long as they are recognisably the same. What they
+ * lack comes from there: their owners don't know the newest texts.
+ */
 export function load(external = isBuildRun() ? join(runtimeDir(), "lang") : builtInDirectory): LanguagePacks {
   try {
     const names = external === builtInDirectory ? [] : externalPacks(external);
     if (names.length === 0) return loadPacks(builtInDirectory, packsOf(builtInDirectory));
     for (const name of names) checkSimilarity(external, name);
-    return loadPacks(external, names);
+    const builtIn = loadPacks(builtInDirectory, packsOf(builtInDirectory));
+    const own = [...loadPacks(external, names)];
+    return new Map(own.map(([code, pack]) => [code, lay(pack, builtIn.get(code) ?? builtIn.get("en"))]));
   } catch (error) {
     log.critical(`[UNEXPTED_ERROR]  MESSAGE: [${(error as Error).message}]`);
     process.exit(1);
@@ -70,8 +76,18 @@ function loadPacks(directory: string, names: string[]): LanguagePacks {
   return new Map(names.map((name) => [codeOf(name), readPack(directory, name)]));
 }
 
+/** Puts the texts of a pack over those of a complete one. */
+function lay(own: LanguagePack, complete: LanguagePack = {}): LanguagePack {
+  const laid = Object.entries(complete).map(([key, text]) => {
+    const given = own[key];
+    if (typeof text === "string") return [key, typeof given === "string" ? given : text];
+    return [key, typeof given === "object" && given ? lay(given, text) : text];
+  });
+  return { ...own, ...Object.fromEntries(laid) };
+}
+
 function readPack(directory: string, name: string): LanguagePack {
-  return JSON.parse(readFileSync(join(directory, name), "utf8"));
+  return JSON.parse(readText(join(directory, name)));
 }
 
 function packsOf(directory: string): string[] {

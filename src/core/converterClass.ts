@@ -279,14 +279,10 @@ export class ConvertorClass {
     const isEnd = mode === ConverteMode.NORMAL && controllers.some(({ fireOffPending }) => fireOffPending);
     if (mode !== this.internalMode || isEnd) {
       const fireOnPending = mode === ConverteMode.FIRE;
-      for (const controller of controllers) {
-        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0 });
-        // One that has just missed a poll needs the command like all others.
-        controller.endRepair();
-      }
+      for (const controller of controllers)
+        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0, missedFireCmds: 0 });
       this.internalMode = mode;
       this.reconnection.isPressing = mode === ConverteMode.FIRE;
-      this.scheduler.spread(mode);
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }
     return ok("Set mode value successfull", mode);

@@ -26,7 +26,7 @@ export type { ConverterEntry } from "./deviceManager/pool.ts";
 /** How often devices are looked for; 0 leaves that out. */
 const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 
-/** In milliseconds: how soon the doors that have heard of the end of a fire are ticked off. */
+/** In milliseconds: how soon the table has what the doors have been told or have acknowledged. */
 const STORING_INTERVAL = 1000;
 
 /** In milliseconds, for whoever has changed the mode. */
@@ -236,7 +236,6 @@ export class VantelDeviceMangager {
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
     if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
-    void this.storeEvacuations();
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
     log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
   }

@@ -179,8 +179,8 @@ test("the next port is taken when one isn't free, and none when all are taken", 
   const taken = createServer().listen(0);
   await once(taken, "listening");
   const { port } = taken.address() as AddressInfo;
-  const { service } = await start(noModels, { ports: [port, port + 10] });
-  expect(service.info.port).toBeGreaterThan(port);
+  const { service } = await start(noModels, { ports: [port, port + 1] });
+  expect(service.info.port).toBe(port + 1);
   service.stop();
   // From the greater to the smaller end there is but one port to try.
   const without = await start(noModels, { ports: [port + 1, port] });

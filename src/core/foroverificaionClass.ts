@@ -120,10 +120,8 @@ export class FotoVerificationClass {
       log.console("LISTEN", "FOTOVERIFICATION_PORT_SWITCH_WARN", ` MESSAGE: [${refusal}]`);
     }
     const first = Math.min(startPort, endPort);
-    // The last port is tried only when there is no other.
-    const last = Math.max(first, endPort - 1);
     let listening = await this.startListen(first);
-    for (let port = first + 1; !isOk(listening) && port <= last; port++)
+    for (let port = first + 1; !isOk(listening) && port <= endPort; port++)
       listening = await this.startListen(port);
     return listening;
   }

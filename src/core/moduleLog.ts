@@ -1,9 +1,9 @@
-import { checkLogLevel, Loglevel } from "../utils/logger.ts";
+import { Loglevel } from "../utils/logger.ts";
 import type { BasicResponse } from "../utils/response.ts";
 import { ResultStatus as CommonStatus, type ResultStatus } from "./genericTypes.ts";
 import { __ResponseAction } from "./global.ts";
 import type { Outcome } from "./outcome.ts";
-import type { SMess } from "./responseAction.ts";
+import { consoleLevelOf, type SMess } from "./responseAction.ts";
 import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessage.ts";
 
 /** The logging front as the server's own services use it: a catalogue text, and the details of the case behind it. */
@@ -59,8 +59,8 @@ export class ModuleLog {
 
   /** A line that recurs with every visit to a device. Nothing of it is built unless the console prints it. */
   trace(subModule: string, key: MessageKey, details: () => string = () => ""): void {
-    const level = checkLogLevel(process.env[`${this.module}_LOG_LEVEL`]);
-    if (level >= Loglevel[SystemMessage[key].facility]) this.console(subModule, key, details());
+    if (consoleLevelOf(this.module) >= Loglevel[SystemMessage[key].facility])
+      this.console(subModule, key, details());
   }
 
   /** Something that nobody expected, to the console and the daily file. */

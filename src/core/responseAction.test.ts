@@ -60,6 +60,16 @@ test("an unknown key is reported and its message kept", () => {
   expect(console.log).toHaveBeenLastCalledWith("%s", expect.stringContaining("UNKNOWN LOST"));
 });
 
+test("the console shows what the level of a module lets through, and the daily file all", () => {
+  vi.stubEnv("ACCESS_GATE_WAY_LOG_LEVEL", "2");
+  vi.stubEnv("EMPLOYEE_MANGEMENT_HANDLER_LOG_LEVEL", "2");
+  for (const module of ["ACCESS_GATE_WAY", "EMPLOYEE_MANAGMENT", "APP"])
+    front.consoleLog("BUILD_MAP_STATUS", module, "S", "core");
+  vi.unstubAllEnvs();
+  expect(console.log).toHaveBeenCalledExactlyOnceWith("%s", expect.stringContaining("[APP]"));
+  expect(filed).toHaveLength(3);
+});
+
 test("each message carries the address of its own request, and after its end that of the latest", () => {
   const log = () => front.systemLog("OK_VALID_LINK", props);
   const first: { address: string | null } = { address: "10.0.0.1" };

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { consoleMessage, Log } from "../utils/logger.ts";
+import { checkLogLevel, consoleMessage, Log } from "../utils/logger.ts";
 import {
   type Catalogue,
   type Facility,
@@ -113,6 +113,12 @@ type LogArguments =
   | [key: string, fields: MessageFields]
   | [key: string, module: string, subModule: string, user: string, text?: string | null];
 
+/** From which level on the console shows what a module says. The access rules have a setting of another name. */
+export function consoleLevelOf(module: string): number {
+  const name = module === "EMPLOYEE_MANAGMENT" ? "EMPLOYEE_MANGEMENT_HANDLER" : module;
+  return checkLogLevel(process.env[`${name}_LOG_LEVEL`]);
+}
+
 /** The one front through which the whole server reports what happens. */
 export class ResponseActionClass {
   readonly SystemMessageTypes = SystemMessageTypes;
@@ -158,7 +164,7 @@ export class ResponseActionClass {
     const level = facility ?? entry?.facility ?? SystemMessageTypes.UNKNOWN;
     const text = message ?? entry?.message ?? "DEFAULT_MESSAGE";
     this.systemLogHandler.push(this.logEntry(key, module, subModule, level, user, text));
-    const line = new consoleMessage(module, subModule, user, process.env[`${module}_LOG_LEVEL`]);
+    const line = new consoleMessage(module, subModule, user, consoleLevelOf(module));
     const print = printers[level as Facility];
     if (print) print(line, text);
     else log.error("Warrnin not set facility", level, key);

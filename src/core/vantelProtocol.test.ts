@@ -66,7 +66,7 @@ describe("a request", () => {
 
   it("is shown before packing when a dump is asked for", () => {
     vi.stubEnv("DUMP_OTGOING_PACKET", "1");
-    const log = vi.spyOn(console, "log").mockImplementation(() => {});
+    const output = vi.spyOn(process.stdout, "write").mockReturnValue(true);
     new VantelOutgoingPacket(CMD_TYPE.CONVERTER_CUSTOM, {
       ...pack,
       id: 7,
@@ -74,7 +74,7 @@ describe("a request", () => {
       addr: 0,
       payload: [0, 0],
     });
-    expect(log).toHaveBeenCalledExactlyOnceWith("%s", expect.stringContaining("->[4c,08,a5,07,00,00,00,00]"));
+    expect(output).toHaveBeenCalledExactlyOnceWith("->[4c,08,a5,07,00,00,00,00]\n");
   });
 });
 

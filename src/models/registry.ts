@@ -13,6 +13,7 @@ import { EmployeesLockMode } from "./employeesLockMode.ts";
 import { EmployeeLog } from "./employeesLog.ts";
 import { Entity } from "./entity.ts";
 import { Evacuation } from "./evacuation.ts";
+import { FireReport } from "./fireReport.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
@@ -49,6 +50,7 @@ export const modelClasses = {
   EmployeeLog,
   Entity,
   Evacuation,
+  FireReport,
   Identifier,
   IdentifierType,
   IdentifierLog,

@@ -1,9 +1,13 @@
 import { UdpClinet } from "../../utils/udpClinet.ts";
 import type { LineRecord } from "../converterClass.ts";
+import { ModuleLog } from "../moduleLog.ts";
 import { type ConverterInfo, deviceText, SERCH_CMD } from "../vantelProtocol.ts";
-import { failures, log } from "./log.ts";
+import { failures } from "./log.ts";
 
 const SUB_MODULE = "SCAN_IP_DEVICE";
+
+/** Its lines have a level of their own. */
+const log = new ModuleLog("UDP_CLINET");
 
 const DEF_SERCH_UDP_PORT = 9000;
 const EVERYBODY = "255.255.255.255";

@@ -29,9 +29,9 @@ export class ConverterPool {
       .filter(({ props }) => props.state === "ACTIVE")
       .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
       .filter(({ fireState, props }) => fireState === 1 && props.inSystem && props.state === "ACTIVE");
-    // The others have begun by themselves, and locking them is up to their own sensors.
+    // The others have begun by themselves, and as long as their fire inputs are closed nobody else can lock them.
     const commanded = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
-    // They were commanded later, and don't tell when their sensors let go: somebody has to end that, too.
+    // Commanded as well, they don't tell when their inputs open. Where there are no others, that has to be ended, too.
     return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
   }
 

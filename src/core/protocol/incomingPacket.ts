@@ -2,7 +2,7 @@ import { toHexString } from "../helpers.ts";
 import { messageLine } from "../systemLogMessage.ts";
 import { CMD_TYPE, isCommand } from "./commands.ts";
 import { type ProtocolError, parseError } from "./errorCode.ts";
-import { logger } from "./log.ts";
+import { dump, logger } from "./log.ts";
 import { toLogicalOrder, unpackReply } from "./packing.ts";
 import { printable } from "./text.ts";
 import { REPLY_ORDER } from "./wire.ts";
@@ -71,7 +71,7 @@ function parseIncomingData(reply: Uint8Array | null | undefined): Uint8Array | n
   const packed = reply.subarray(1, -1);
   if (packed.length % 5 !== 0) logger.warn(() => messageLine("UNPACK_GENERIC_PACKET_WARN"));
   const body = bodyOfFrame(reply);
-  if (body && process.env.DUMP_OTGOING_PACKET !== undefined) logger.info(`<-[${toHexString(body, ",")}]`);
+  if (body) dump("<-", body);
   return body;
 }
 

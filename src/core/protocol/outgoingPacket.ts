@@ -1,6 +1,5 @@
-import { toHexString } from "../helpers.ts";
 import { OP, TERMINATOR } from "./commands.ts";
-import { logger } from "./log.ts";
+import { dump, logger } from "./log.ts";
 import {
   isReordered,
   packRequest,
@@ -71,7 +70,7 @@ function fillVantelGenericPacket(cmd: number, dataPack?: OutgoingDataPack): Uint
   if (!dataPack.payload) throw new Error("Null payload");
   const body = layOut(cmd, dataPack);
   body[0] = -body.reduce((sum, byte) => sum + byte, 0);
-  if (process.env.DUMP_OTGOING_PACKET !== undefined) logger.info(`->[${toHexString(body, ",")}]`);
+  dump("->", body);
   return Uint8Array.of(cmd, ...packRequest(body), TERMINATOR);
 }
 
