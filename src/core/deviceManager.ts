@@ -63,7 +63,7 @@ export class VantelDeviceMangager {
     this.merge = new Merge(pool, adapters, services, () => this.mode);
     this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);
     this.search = new DeviceSearch(services, this.merge, this.usb);
-    this.dialIns = new DialIns(services, this.merge);
+    this.dialIns = new DialIns(services, pool, this.merge);
     this.proxySearch = new ProxySearch(services, pool, this.merge);
     const { AGW_FIRE_ALARM } = AGWEventGeneratorClass.EVENT_TYPES;
     services.accessGate.eventTransmiter.on(AGW_FIRE_ALARM, (alarm) => this.onFireAlarm(alarm));
