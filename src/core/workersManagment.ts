@@ -1,4 +1,5 @@
 import type { Models } from "../models/registry.ts";
+import { RecurringFailures } from "../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
 import { inRounds } from "../utils/rounds.ts";
 import { Turns } from "../utils/turns.ts";
@@ -44,6 +45,7 @@ export class WorkersMangementHandlerClass {
   private lastSync = 0;
   private lastLook: number | undefined;
   private readonly builds = new Turns();
+  private readonly failures = new RecurringFailures();
   private readonly smartProcessor: SmartProcessorClass;
   private readonly ends: (() => void)[];
 
@@ -79,31 +81,34 @@ export class WorkersMangementHandlerClass {
   build(force = false, origin = BY_ITSELF): Promise<BasicResponse> {
     return this.builds.take("build", async () => {
       const built = await this.readMaps();
-      return isOk(built) && force ? this.applyWorkersRulesInEntities(origin) : built;
+      if (!isOk(built) || !force) return built;
+      const zones = [...this.entitiesMap.values()];
+      return this.push(
+        zones.flatMap(({ controllers }) => controllers.map(({ id }) => id)),
+        origin,
+      );
     });
   }
 
   /**
-   * Has these controllers, or all, write all their cards, as the tables have them now. How it ends, the logs tell: the
-   * answer comes as soon as the end of the server can't lose the request.
+   * Has these controllers, or all that serve a zone, write all their cards, as the tables have them by then. An OK means that
+   * the end of the server can't lose the request. How it ends, the logs tell.
    */
-  async syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): Promise<void> {
+  async syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): Promise<BasicResponse> {
     log.journal("SYNC_IDENTIFIERS", "APPLY_MAP_TO_ENTITIES_STATUS", " [START]");
     const stored = await this.models.RequestedCardWrite.askInZones(origin, controllerIds);
-    if (!isOk(stored)) log.fault("SYNC_IDENTIFIERS", stored);
-    const sync = async () => {
-      const built = await this.build();
-      log.console("SYNC_IDENTIFIERS", "BUILD_MAP_STATUS", status(built));
-      if (isOk(built)) this.applyWorkersRulesInEntities(origin, controllerIds);
-    };
-    log.watch("SYNC_IDENTIFIERS", sync());
+    if (!isOk(stored)) {
+      log.reportFault("SYNC_IDENTIFIERS", stored);
+      return stored;
+    }
+    this.invokeBuild();
+    return this.push(stored.data, origin);
   }
 
-  /** Controllers outside all zones are never asked. */
-  private applyWorkersRulesInEntities(origin: SyncOrigin, controllerIds?: readonly number[]): BasicResponse {
-    const controllers = [...this.entitiesMap.values()].flatMap((zone) => zone.controllers);
-    const chosen = controllerIds ? controllers.filter(({ id }) => controllerIds.includes(id)) : controllers;
-    const pushed = this.doors.invokePushIdentifiersToControllers(chosen, this.makeCardList, origin);
+  /** Each makes its list when it begins, and begins anew while that fails. */
+  private push(controllerIds: readonly number[], origin: SyncOrigin): BasicResponse<undefined> {
+    const controllers = controllerIds.map((id) => ({ id }));
+    const pushed = this.doors.invokePushIdentifiersToControllers(controllers, this.makeCardList, origin);
     log.console("APPLY_EMPLOYEES_RULES_ENTITIES", "APPLY_MAP_TO_ENTITIES_STATUS", status(pushed));
     return pushed;
   }
@@ -148,6 +153,8 @@ export class WorkersMangementHandlerClass {
       return ok("Apply Workers Rules In Entities done succesfully.");
     });
     log.console("BUILD", "BUILD_EMPLOYEES_RULES_STATUS", status(built));
+    if (isOk(built)) this.failures.end("build");
+    else if (this.failures.isNews("build", String(built))) log.reportFault("BUILD", built);
     // What has changed meanwhile may be missing.
     if (this.buildStatus === "BUILDING") this.buildStatus = isOk(built) ? "BUILDED" : "BUILD_ERROR";
     return built;

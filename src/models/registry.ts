@@ -13,6 +13,8 @@ import { EmployeesLockMode } from "./employeesLockMode.ts";
 import { EmployeeLog } from "./employeesLog.ts";
 import { Entity } from "./entity.ts";
 import { Evacuation } from "./evacuation.ts";
+import { FireReport } from "./fireReport.ts";
+import { FormerPlace } from "./formerPlaces.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
@@ -49,6 +51,8 @@ export const modelClasses = {
   EmployeeLog,
   Entity,
   Evacuation,
+  FireReport,
+  FormerPlace,
   Identifier,
   IdentifierType,
   IdentifierLog,

@@ -84,11 +84,11 @@ describe.each([
       ...{ fullName: `Person ${index}.`, shortName: "", accessTypeSource: "allow", isGuest: false },
       identifiers: [{ number: `A${index}`, identifierTypeId: 1, active: 1 }],
     }));
-    const started = { messageCode: "IMPORT_DATA_START_OK" };
-    expect(await load(api, people, "people.json", api.root, "/import/workers/json")).toMatchObject(started);
+    const coming = load(api, people, "people.json", api.root, "/import/workers/json");
+    const isComing = () => api.journal.some(({ messageKey }) => messageKey === "IMPORT_DATA_START_OK");
+    await vi.waitFor(() => expect(isComing()).toBe(true), 10_000);
     expect(await load(api, dump)).toMatchObject({ messageCode: "IMPORT_DATA_OK" });
-    const ended = () => api.journal.some(({ message }) => message.includes("IMPORTED: ["));
-    await vi.waitFor(() => expect(ended()).toBe(true), 10_000);
+    expect(await coming).toMatchObject({ messageCode: "IMPORT_DATA_START_OK", data: { imported: 100 } });
     expect((await dumpOf(api)).Identifier).toEqual(dump.Identifier);
   });
 

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { insertSite } from "../../test/support/site.ts";
+import type { MakeCardList } from "../core/controllerClass.ts";
 import type { Core } from "../core/registry.ts";
 import { WorkersMangementHandlerClass } from "../core/workersManagment.ts";
 import { models } from "../models/index.ts";
@@ -105,4 +106,24 @@ test.each([
   const [controllers, , origin] = push.mock.lastCall ?? [];
   expect((controllers as { id: number }[]).map(({ id }) => id)).toEqual(chosen);
   expect(origin).toEqual({ mode: "MANUAL", user: "root" });
+});
+
+test("a request for all cards that can't be stored is refused, and one that is stored waits for no rules", async () => {
+  push.mockReset();
+  const ask = () => api.send("PUT", "/workersManagment/workers/sync");
+  const away = new Error("The database is away");
+  vi.spyOn(models.RequestedCardWrite.table, "insertAll").mockRejectedValueOnce(away);
+  const refused = { status: 500, messageCode: "ACCESS_RULES_FORCE_SYNC_ERROR" };
+  expect(await ask()).toMatchObject(refused);
+  expect(push).not.toHaveBeenCalled();
+
+  const unread = vi.spyOn(models.Employee, "pullAllFullInfo").mockResolvedValue(failure("ERROR", "locked"));
+  expect(await ask()).toMatchObject({ messageCode: "ACCESS_RULES_FORCE_SYNC_OK" });
+  const [controllers, makeCardList] = push.mock.lastCall as [unknown, MakeCardList];
+  expect(controllers).toEqual([{ id: 1 }]);
+  api.journal.length = 0;
+  for (let tries = 0; tries < 2; tries++) expect(await makeCardList(1)).toMatchObject({ message: "locked" });
+  expect(api.journal).toMatchObject([{ subModule: "BUILD", message: expect.stringContaining("locked") }]);
+  unread.mockRestore();
+  expect(await makeCardList(1)).toMatchObject({ status: "OK", data: [{ props: { id: 1 } }] });
 });

@@ -52,8 +52,12 @@ const sync = route(EMPLOYEE_MANAGMENT, "ACCESS_RULES_GET", "exceptions", async (
   const { body, user } = request;
   const chosen = body?.controller_id ?? body?.["controller_id[]"];
   const origin = { mode: "MANUAL", user: user?.login || "-" } as const;
-  await builder(request).syncIdentifiers(origin, chosen === undefined ? undefined : idsOf(chosen));
-  return { key: "ACCESS_RULES_FORCE_SYNC_OK", data: [] };
+  const asked = await builder(request).syncIdentifiers(
+    origin,
+    chosen === undefined ? undefined : idsOf(chosen),
+  );
+  if (isOk(asked)) return { key: "ACCESS_RULES_FORCE_SYNC_OK", data: [] };
+  return { key: "ACCESS_RULES_FORCE_SYNC_ERROR", details: because(asked) };
 });
 
 router.route("/workersManagment/workers/sync").get(sync).put(sync);

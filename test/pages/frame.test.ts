@@ -40,6 +40,10 @@ test("the pages of the frame look right", async () => {
     await page.route("**/*", (route) => route.abort("connectionrefused"));
     await page.locator(".lasting-line").waitFor();
   });
+  const left = { code: 200, data: { mode: "NORMAL", stillEvacuated: 104 } };
+  await pages.shoot("fire-left", "/index.html", { login: root, replies: { "GET /mode": left } }, (page) =>
+    page.getByText("Doors open since a fire: 104").waitFor(),
+  );
   const openMenu = async (page: Page) => {
     const toggler = page.locator(".menu-toggler");
     if (await toggler.isVisible()) await toggler.click();

@@ -75,6 +75,13 @@ export class Pages {
     await this.server.remove();
   }
 
+  /** The server dies without a word, and starts again. Everybody has to sign in anew. */
+  async restartServer(): Promise<void> {
+    await this.server.stop("SIGKILL");
+    await this.server.start();
+    this.sessions.clear();
+  }
+
   /** Opens a page in a browser of its own, and waits until its texts are there. */
   async open(path: string, visit: Visit = {}): Promise<Page> {
     const { login, width = 1280, theme = "light", language = "en", timeZone, replies = {}, files } = visit;

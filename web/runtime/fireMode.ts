@@ -1,4 +1,5 @@
 import { runCommand } from "./command.ts";
+import { pause } from "./connection.ts";
 import { LANG_FILE } from "./language.ts";
 import { LatestAnswer } from "./latest.ts";
 import { Poll } from "./polls.ts";
@@ -6,6 +7,7 @@ import { QueryAjax } from "./requests.ts";
 import { rename } from "./tips.ts";
 
 const POLL_MS = 5000;
+const FOLLOW_MS = 1000;
 
 /** For a dictionary older than the questions. */
 const questions = {
@@ -18,13 +20,25 @@ export let FIRE_MODE_LOCK: boolean | undefined;
 
 type Mode = "NORMAL" | "FIRE";
 
+interface FireState {
+  mode: Mode;
+  /** In a fire: doors that haven't confirmed that they are unlocked. */
+  stillLocked?: number;
+  /** After it: doors that the server has left open when it restarted, or that haven't heard of the end. */
+  stillEvacuated?: number;
+}
+
 let mode: Mode = "NORMAL";
+/** The doors that don't follow the mode yet. */
+let lateDoors = 0;
 const answers = new LatestAnswer();
 
 export function startFireMode(): void {
   const button = document.querySelector<HTMLElement>("#j-btn-fire");
   if (!button) return;
   button.addEventListener("click", () => void switchMode(button));
+  const end = document.querySelector<HTMLElement>(".fire-bar button");
+  end?.addEventListener("click", () => void endEvacuation(button, end));
   document.addEventListener("click", (event) => {
     // An open dialog takes the clicks of everything around it, and a fire doesn't wait until it's closed.
     const { target } = event;
@@ -45,14 +59,29 @@ function isOver(element: Element, { clientX, clientY }: MouseEvent): boolean {
 
 async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
   const isLatest = answers.poll();
-  const { ok, reply } = await QueryAjax<{ mode: Mode }>({
+  const { ok, reply } = await QueryAjax<FireState>({
     url: "mode",
     method: "GET",
     defaultMessage: "MESSAGE_GET_ERROR_FIRE",
     isPoll,
   });
-  if (isLatest()) draw(button, ok ? (reply.data?.mode ?? "NORMAL") : undefined);
+  if (isLatest()) {
+    draw(button, ok ? (reply.data?.mode ?? "NORMAL") : undefined);
+    if (ok) drawBar(reply.data ?? {});
+  }
   return ok;
+}
+
+/** What has been said of the doors stays while the server says nothing. */
+function drawBar({ stillLocked = 0, stillEvacuated = 0 }: Partial<FireState>): void {
+  lateDoors = stillLocked + stillEvacuated;
+  document.body.classList.toggle("has-open-doors", stillEvacuated > 0);
+  const text = document.querySelector(".fire-bar span");
+  const { fireMode, fireModeBegins, evacuationLeft } = LANG_FILE.frame;
+  const words = stillEvacuated > 0 ? evacuationLeft : stillLocked > 0 ? fireModeBegins : fireMode;
+  const news = words.replace("_COUNT_", String(lateDoors));
+  // Whoever listens to the page hears each text once.
+  if (text && text.textContent !== news) text.textContent = news;
 }
 
 /** Without a known mode the button offers what can't wait. */
@@ -85,5 +114,31 @@ async function switchMode(button: HTMLElement): Promise<void> {
   // An answer that is still to come tells of the mode before the switch.
   answers.end();
   if (done) draw(button, wanted);
+  await watchDoors(button);
+}
+
+/** Locks the doors that an earlier fire has left open. It never ends one that has begun since. */
+async function endEvacuation(button: HTMLElement, end: HTMLElement): Promise<void> {
+  if (!confirm(LANG_FILE.frame.confirmEndEvacuation)) return;
+  await runCommand({
+    url: "mode",
+    method: "POST",
+    data: { mode: "NORMAL", from: "NORMAL" },
+    defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
+    about: LANG_FILE.frame.endEvacuation,
+    button: end,
+    message: null,
+  });
+  answers.end();
+  await watchDoors(button);
+}
+
+/** Shows how the doors follow a switch, until they have or no more of them do. */
+async function watchDoors(button: HTMLElement): Promise<void> {
   await showMode(button);
+  for (let before = Number.POSITIVE_INFINITY; lateDoors > 0 && lateDoors < before; ) {
+    before = lateDoors;
+    await pause(FOLLOW_MS);
+    await showMode(button, true);
+  }
 }

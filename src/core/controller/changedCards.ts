@@ -5,7 +5,7 @@ import { type Outcome, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
 import { isRemoval, type PendingAction } from "./pendingCards.ts";
-import { hasRemovals } from "./removals.ts";
+import { hasRemovals, reportRemovals } from "./removals.ts";
 import { CORE, writeSmartSyncLog, writeSyncLog } from "./syncLog.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -36,8 +36,10 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   const { identifiersActionsList: queue, scheduleSmart } = controller.resources;
   const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
   const done: PendingAction[] = [];
+  let refusal: BasicResponse | undefined;
   const settle = (action: PendingAction, outcome: Outcome, result: BasicResponse) => {
     counts[outcome]++;
+    if (outcome === "undeleted") refusal = result;
     if (isOk(result)) done.push(action);
     else if (outcome === "homeless") action.lacksCell = true;
     else action.refusedAt = Date.now();
@@ -66,9 +68,9 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   controller.endBusy(busy);
 
   const { written, deleted } = counts;
+  if (refusal || deleted > 0) reportRemovals(controller, SUB_MODULE, refusal);
   const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const result = isOk(updated) ? cleared : updated;
-  const isFailed = !isOk(result) || failed > 0;
   const isNews = writeSmartSyncLog(
     controller,
     { written, deleted, failed },
@@ -76,7 +78,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   );
   const details = `${serial} WRITTEN: [${written}] DELETED: [${deleted}] FAILED: [${failed}]`;
   const report = `${details} IN MAP: [${controller.info.identifiersQtyInMap}]`;
-  // On a large site each change would fill a page: what is done stands in the history of the controller.
-  log[isNews && isFailed ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
+  // What a hundred doors have taken would fill a page for each change: that stands in their own histories.
+  log[isNews && failed > 0 ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
   return result;
 }

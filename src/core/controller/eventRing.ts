@@ -107,6 +107,19 @@ export function planFullEventRing(writePointer: number | undefined, area: number
   return { segments, lastReadAddress: start };
 }
 
+/** The same plan, with an end of a part at the pointer. */
+export function partedAt({ segments, lastReadAddress }: EventReadPlan, pointer: number): EventReadPlan {
+  const parts = segments.flatMap(({ from, to, isTail }) =>
+    from < pointer && pointer < to
+      ? [
+          { from, to: pointer, isTail },
+          { from: pointer, to, isTail },
+        ]
+      : [{ from, to, isTail }],
+  );
+  return { segments: parts, lastReadAddress };
+}
+
 /** The pointer as the beginning of a record; null when it is none. */
 export function normalizeEventReadPointer(
   pointer: number | string | null | undefined,

@@ -1,4 +1,4 @@
-import type { ControllerEventRow } from "../../models/controllerEvent.ts";
+import type { FireReportRow } from "../../models/fireReport.ts";
 import type { Models } from "../../models/registry.ts";
 import type { FireAlarm } from "../accessGatewayClass.ts";
 import { EventType } from "../vantel_event_info.ts";
@@ -9,7 +9,6 @@ import type { Controller } from "./types.ts";
 const FIRE_EVENT_MAX_AGE_MS = 60_000;
 
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
-export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3 } as const;
 const FIRE_EVENT_REASON = [
   "Off by command",
   "On by command",
@@ -19,11 +18,17 @@ const FIRE_EVENT_REASON = [
   "On by temperature sensor",
 ];
 
+/** Those of the reasons that we look for. */
+export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3 } as const;
+
 /** The bits of the state that comes with a fire event. */
 const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
 
 /** What tells whether a controller is in evacuation. */
-const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
+export const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
+
+/** What a controller has told last of a fire, as it is stored. */
+export type FireReport = Pick<FireReportRow, "reason" | "pastEnd">;
 
 interface FireEvent {
   flags?: number | null;
@@ -45,6 +50,19 @@ export function lookForFires(controller: Controller, records: readonly JournalRe
   }
 }
 
+/** Counts the fires of a read-back. However long ago they were, the controller has told since what is now. */
+export function passOverFires(
+  { journal, props }: Controller,
+  records: readonly JournalRecord[],
+  isEnd: boolean,
+): void {
+  journal.pastFires += records.filter(({ type }) => type.code === EventType.EVENT_FIRE).length;
+  if (!isEnd || journal.pastFires === 0) return;
+  const details = ` S/N: [${props.serial}] HISTORICAL: [${journal.pastFires}] FIRE MODE NOT CHANGED`;
+  log.report("FIRE_EVENT", "FIRE_EVENT_INFO", details);
+  journal.pastFires = 0;
+}
+
 /** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
 export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
@@ -64,13 +82,20 @@ export function endLookingForFires(controller: Controller, at: number): void {
 
 /** What the controllers have told last of a fire, by their ids. */
 export async function readEvacuations(
-  { ControllerEvent }: Models,
+  { ControllerEvent, FireReport }: Models,
   ids: number[],
-): Promise<Map<number, number>> {
-  const last = await ControllerEvent.newestOf(ids, [...typesOfFires]);
-  const reason = (event: ControllerEventRow) =>
-    event.type_num === EventType.EVENT_FIRE ? reasonOf(event).reason : FireReason.OFF_BY_COMMAND;
-  return new Map(Array.from(last, ([id, event]) => [id, reason(event)]));
+): Promise<Map<number, FireReport>> {
+  const reports = new Map<number, FireReport>();
+  for (const { controllerId, ...report } of await FireReport.table.findAll({ controllerId: ids }))
+    reports.set(controllerId, report);
+  // Of those that have told nothing since there are reports, the events know.
+  const others = ids.filter((id) => !reports.has(id));
+  for (const [id, event] of await ControllerEvent.newestOf(others, [...typesOfFires])) {
+    const isFire = event.type_num === EventType.EVENT_FIRE;
+    const reason = isFire ? reasonOf(event).reason : FireReason.OFF_BY_COMMAND;
+    reports.set(id, { reason, pastEnd: null });
+  }
+  return reports;
 }
 
 /**

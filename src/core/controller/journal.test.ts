@@ -354,6 +354,34 @@ onBothEngines((database) => {
     });
   });
 
+  test("a fire that a read-back brings is counted, and never taken for a present one", async () => {
+    await open();
+    // Another server has read these.
+    record("26 0002 at 09", "26 0901 at 10", "26 0303 at 11");
+    registers().copyWithin(0x0a, 0x08, 0x0a);
+    record("0C 0000 at 12");
+    await read();
+    expect(controller.fireState).toBe(0);
+
+    const { id } = controller.props;
+    controller.journal.readPast();
+    // It breaks off behind the part of the ring that was never written.
+    site.fault("late", { times: 5, ms: 0 });
+    site.fault("broken");
+    await read();
+    expect(await models.FireReport.table.findOne({ controllerId: id })).toMatchObject({ pastEnd: 32 });
+    await restart();
+    await read();
+    expect([controller.fireState, (await journal()).length]).toEqual([0, 4]);
+    const rows = reported.filter(([, key]) => key === "FIRE_EVENT_INFO");
+    expect(rows).toEqual([["FIRE_EVENT", "FIRE_EVENT_INFO", expect.stringContaining("HISTORICAL: [3]")]]);
+    await restart();
+    expect(controller.fireState).toBe(0);
+    record("26 0901 at 13");
+    await read();
+    expect(controller.fireState).toBe(1);
+  });
+
   test("a controller that has restarted is out of evacuation, and has to be told again", async () => {
     await open();
     site.controller(DOOR).fire(true);

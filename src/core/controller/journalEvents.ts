@@ -19,6 +19,8 @@ export interface ReadRecords {
   to: number;
   /** Some of them may be stored already. */
   isDoubtful: boolean;
+  /** Where the past of a read-back ends that goes on behind them. */
+  pastEnd: number | undefined;
 }
 
 type DatedRecord = JournalRecord & { epochTime: number };
@@ -44,7 +46,7 @@ const cardTypes: readonly number[] = [
 export async function preapareAndPushEvents(
   controller: Controller,
   bus: Bus,
-  { records, to, isDoubtful }: ReadRecords,
+  { records, to, isDoubtful, pastEnd }: ReadRecords,
 ): Promise<void> {
   const { dated, waiting, last } = dateRecords(controller, records);
   const cards = new PresentedCards(controller, bus);
@@ -54,7 +56,7 @@ export async function preapareAndPushEvents(
   controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;
   // After a restart the waiting record is read once more.
-  controller.journal.store.add({ events, to: waiting?.addrInBank ?? to, isDoubtful });
+  controller.journal.store.add({ events, to: waiting?.addrInBank ?? to, isDoubtful, pastEnd });
 }
 
 /** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */

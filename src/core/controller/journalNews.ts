@@ -6,10 +6,11 @@ import {
   type EventReadPlan,
   isSameEvent,
   normalizeEventReadPointer,
+  partedAt,
   planEventReadSegments,
   planFullEventRing,
 } from "./eventRing.ts";
-import { lookAheadForFires, lookForFires } from "./fireEvents.ts";
+import { lookAheadForFires, lookForFires, passOverFires } from "./fireEvents.ts";
 import { knownEvent, preapareAndPushEvents } from "./journalEvents.ts";
 import { controllerReadEvents, type ReadEvents } from "./journalReading.ts";
 import { reportLoss } from "./journalStore.ts";
@@ -64,9 +65,11 @@ export async function readNewEvents(
     if (lapped.data && !journal.isLapped)
       reportLoss(controller, "The controller has written more than it keeps: older records are lost");
     journal.isLapped ||= lapped.data;
+    // Then there is no past left in it.
+    if (lapped.data) journal.pastEnd = undefined;
   }
   journal.next = startOf(controller, pointers);
-  journal.isDoubtful ||= journal.isLapped || isJump(journal.next, end, area);
+  journal.isDoubtful ||= journal.isLapped || journal.pastEnd !== undefined || isJump(journal.next, end, area);
   const left = () => countRecords(planNews(controller, end));
   if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
   const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
@@ -91,9 +94,10 @@ export async function readNewEvents(
 
 /** What is to be read up to a write pointer. */
 export function planNews(controller: Controller, end: number): EventReadPlan {
-  const { isLapped, next } = controller.journal;
+  const { isLapped, next, pastEnd } = controller.journal;
   const area = ringSize(controller);
-  return isLapped ? planFullEventRing(end, area) : planEventReadSegments(next, end, area);
+  const plan = isLapped ? planFullEventRing(end, area) : planEventReadSegments(next, end, area);
+  return pastEnd === undefined ? plan : partedAt(plan, pastEnd);
 }
 
 function take(controller: Controller, read: ReadEvents): void {
@@ -104,12 +108,15 @@ function take(controller: Controller, read: ReadEvents): void {
     const about = `CONTROLLER S/N: [${props.serial}] TIME: [${nowText()}]`;
     return `${about} EVENTS: [${records.length}]${others}`;
   });
-  lookForFires(controller, records);
+  if (journal.pastEnd === undefined) lookForFires(controller, records);
+  else passOverFires(controller, records, to === journal.pastEnd);
+  if (to === journal.pastEnd) journal.pastEnd = undefined;
   const last = records.at(-1);
   journal.last = last && knownEvent(last, controller);
   journal.next = to;
   journal.isLapped = false;
-  journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful });
+  const { isDoubtful, pastEnd } = journal;
+  journal.unprepared.push({ records, to, isDoubtful, pastEnd });
   props.eventQty += records.length;
 }
 

@@ -16,6 +16,8 @@ export class JournalState {
   isDoubtful = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
   lacksPast: boolean;
+  /** The fires that a read-back has brought so far. */
+  pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
   readonly store: JournalStore;
@@ -28,8 +30,10 @@ export class JournalState {
     private readonly controller: Controller,
     /** The last record that was read. If another one stands in its cell now, the ring has gone round without us. */
     public last: KnownEvent | undefined,
+    /** Of a read-back: up to this place of the ring its records are from before those that we had. */
+    public pastEnd: number | undefined,
   ) {
-    this.store = new JournalStore(controller);
+    this.store = new JournalStore(controller, pastEnd);
     const { readEventPointer } = controller.info;
     this.isLapped = readEventPointer === WHOLE_JOURNAL;
     this.lacksPast = readEventPointer === undefined;
@@ -38,6 +42,7 @@ export class JournalState {
   /** Has the next visit read the whole ring, from its oldest record on. */
   readPast(): void {
     this.lacksPast = false;
+    this.pastEnd = this.next;
     this.isLapped = true;
     this.wasAway = true;
   }
@@ -47,11 +52,12 @@ export class JournalState {
     this.next = pointer;
     this.last = undefined;
     this.lacksPast = false;
+    this.pastEnd = undefined;
     this.isLapped = false;
     // What is being read at this moment is from before.
     this.wasAway = true;
-    for (const read of this.unprepared) read.to = pointer;
-    this.store.add({ events: [], to: pointer, isDoubtful: false });
+    for (const read of this.unprepared) Object.assign(read, { to: pointer, pastEnd: undefined });
+    this.store.add({ events: [], to: pointer, isDoubtful: false, pastEnd: undefined });
     Object.assign(this.controller, {
       pendingKeyNumberEvent: null,
       lastCardCodeInBatch: null,

@@ -5,6 +5,7 @@ import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../ut
 import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
+import { typesOfFires } from "./fireEvents.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
@@ -29,6 +30,8 @@ export interface JournalPart {
   to: number;
   /** Some of them may be stored already. */
   isDoubtful: boolean;
+  /** Where the past of a read-back ends that goes on behind them. */
+  pastEnd: number | undefined;
 }
 
 /** Events that are stored together, unless more were read at once. */
@@ -75,7 +78,11 @@ export class JournalStore {
   private isStopped = false;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly controller: Controller) {}
+  constructor(
+    private readonly controller: Controller,
+    /** Of a read-back, as our tables have it. */
+    private pastEnd: number | undefined,
+  ) {}
 
   add(part: JournalPart): void {
     const [first, ...others] = this.waiting;
@@ -132,10 +139,11 @@ export class JournalStore {
     const { accessGate } = this.controller.services;
     if (!accessGate.isReady) return failure("ERROR_NOT_READY", "The access gateway is not ready");
     const events = part.isDoubtful ? await this.unstored(part.events) : part.events;
-    const stored = await this.storeAccepted(events, part.to);
+    const stored = await this.storeAccepted(events, part);
     if (!isOk(stored) && !(await this.isStoredYet(part, stored))) return stored;
 
     this.controller.info.readEventPointer = part.to;
+    this.pastEnd = part.pastEnd;
     for (const event of this.kept) accessGate.pushEvent(event);
     this.kept = [];
     return ok("Event processing done");
@@ -171,8 +179,8 @@ export class JournalStore {
   }
 
   /** Events that can never be stored are left out: they would hold up all behind them. */
-  private async storeAccepted(events: readonly PreparedEvent[], to: number): Promise<BasicResponse> {
-    const stored = await this.storeAtOnce(events, to);
+  private async storeAccepted(events: readonly PreparedEvent[], part: JournalPart): Promise<BasicResponse> {
+    const stored = await this.storeAtOnce(events, part);
     if (stored.status !== "ERROR_INVALID_DATA") return stored;
     const { props, services } = this.controller;
     const accepted: PreparedEvent[] = [];
@@ -184,17 +192,23 @@ export class JournalStore {
         log.report(SUB_MODULE, "EVENT_UNPACK_ERROR", details);
       }
     }
-    return this.storeAtOnce(accepted, to);
+    return this.storeAtOnce(accepted, part);
   }
 
   /** Whenever the server ends, each event is stored and counts as read, or neither. */
-  private storeAtOnce(events: readonly PreparedEvent[], to: number): Promise<BasicResponse> {
-    const { info, props, services } = this.controller;
+  private storeAtOnce(
+    events: readonly PreparedEvent[],
+    { pastEnd, to }: JournalPart,
+  ): Promise<BasicResponse> {
+    const { fireReason, info, props, services } = this.controller;
     const { accessGate, models } = services;
     return attempt(() =>
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
+        const isAboutFire = events.some(({ type }) => typesOfFires.includes(type.code));
+        if (isAboutFire || pastEnd !== this.pastEnd)
+          await models.FireReport.replace(props.id, fireReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isAccessEventType(type.code));
         this.kept = await accessGate.keep(await this.withWholeNumbers(aboutDoor));
         return ok("Event processing done");

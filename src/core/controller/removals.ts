@@ -1,3 +1,4 @@
+import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
 import { isCardExpired } from "./cardCells.ts";
@@ -35,12 +36,23 @@ export class DeleteCardsClass {
   }
 }
 
+const refusals = new RecurringFailures();
+
+/** Tells why a controller keeps cards that it shouldn't, once until it has cleared some. Nothing failed without a result. */
+export function reportRemovals({ props }: Controller, step: string, failed: BasicResponse | undefined): void {
+  const { serial } = props;
+  if (!failed) refusals.end(`${serial} ${step}`);
+  else if (refusals.isNews(`${serial} ${step}`, String(failed)))
+    log.journal(step, "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR", ` S/N: [${serial}] MESSAGE: [${failed}]`);
+}
+
 /** Clears the cards whose access has ended, unless it has begun again since they were found. */
 export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { fullWrite, resources, services } = controller;
   const { deleteIdentifier } = resources;
   const ids = deleteIdentifier.getList();
   const busy = controller.startBusy("IDENTIFIERS_WRITE", ids.length);
+  let refusal: BasicResponse | undefined;
   const result = await attempt(async () => {
     const rows = await services.models.Identifier.table.byId(ids, ["employeeId", "validTo"]);
     const isLocked = await findLocked(services, [...rows.values()]);
@@ -52,6 +64,7 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
         const cleared = await slots.clear(id);
         if (!isOk(cleared)) {
           log.console("RECONCILIATION", "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR", `  MESSAGE: [${cleared}]`);
+          refusal = cleared;
           deleteIdentifier.refuse(id);
           continue;
         }
@@ -59,6 +72,7 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
       deleteIdentifier.commit(id);
       controller.updateBusy(busy, index + 1);
     }
+    reportRemovals(controller, "RECONCILIATION", refusal);
     await countCards(controller);
     return ok("Cards without access are cleared");
   });

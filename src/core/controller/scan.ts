@@ -24,12 +24,13 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
     owners.set(idOnBus, controller);
     if (controller) {
       controller.info = withPassport(controller.info, passport.data);
-      controller.props.idOnBus = idOnBus;
+      controller.joinBus(idOnBus);
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {
-    const { idOnBus } = controller.props;
-    if (idOnBus !== null && owners.has(idOnBus) && owners.get(idOnBus) !== controller) takeOffBus(controller);
+    const { lastAddress } = controller;
+    if (lastAddress === null || !owners.has(lastAddress) || owners.get(lastAddress) === controller) continue;
+    takeOffBus(controller);
   }
   return strangers;
 }
@@ -41,6 +42,6 @@ export function hasSerial({ props }: Controller, serial: string | number | null)
 
 function takeOffBus(controller: Controller): void {
   const { props } = controller;
-  props.idOnBus = null;
+  controller.loseAddress();
   if (props.inSystem && props.state === ControllerStates.ACTIVE) controller.setOfflineState(true);
 }

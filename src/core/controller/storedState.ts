@@ -1,8 +1,8 @@
-import type { KeptLockTimes } from "../../models/lockTimes.ts";
+import type { StoredLockTimes } from "../../models/lockTimes.ts";
 import type { Models } from "../../models/registry.ts";
 import type { SyncOrigin } from "./cardWork.ts";
 import type { KnownEvent } from "./eventRing.ts";
-import { readEvacuations } from "./fireEvents.ts";
+import { type FireReport, readEvacuations } from "./fireEvents.ts";
 import { describePeriods } from "./modeZones.ts";
 import type { StoredAction } from "./pendingCards.ts";
 import type { ZoneDescription } from "./types.ts";
@@ -11,13 +11,13 @@ import type { ZoneDescription } from "./types.ts";
 export interface StoredState {
   modePeriods?: ZoneDescription[];
   /** What the controller has told last of a fire, and the last event of its journal. */
-  fireReason?: number;
+  fireReport?: FireReport;
   lastEvent?: KnownEvent;
   /** Cards that wait to be written. */
   actions: StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
-  lockTimes?: KeptLockTimes & { isOwed: boolean };
+  lockTimes?: StoredLockTimes;
 }
 
 /** Takes as many statements for a whole bus as for one controller. */
@@ -52,7 +52,7 @@ export async function readStoredStates(models: Models, ids: number[]): Promise<M
   }
   for (const [id, state] of states) {
     state.lastEvent = lastEvents.get(id);
-    state.fireReason = evacuations.get(id);
+    state.fireReport = evacuations.get(id);
   }
   return states;
 }

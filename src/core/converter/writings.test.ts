@@ -10,7 +10,9 @@ import { type Card, type Controller, type ControllerServices, removalOf } from "
 import { ConvertorClass } from "../converterClass.ts";
 import { CardRequests } from "../deviceManager/cardRequests.ts";
 import { ConverterPool } from "../deviceManager/pool.ts";
+import { __ResponseAction } from "../global.ts";
 import { type AccessRule, IdentifierClass } from "../identifierClass.ts";
+import type { SMess } from "../responseAction.ts";
 import { RewriteIdentifierClass } from "../rewriteCardClass.ts";
 import { ControllerTypeNum } from "../vantelTypes.ts";
 
@@ -161,7 +163,8 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
 
     await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
-    site.fault("refused", { times: 7 });
+    const journal = vi.spyOn(__ResponseAction, "systemLog");
+    site.fault("refused", { times: 14 });
     await change(4682, removalOf(card.props.id));
     await waitUntil(async () => expect(await history()).toEqual(["SMART core", "SMART_ERROR core"]));
     expect(numbersIn(2)).toEqual(numbersOf(other, card));
@@ -169,6 +172,10 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(other)));
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
     expect(await database.models.ControllerMemory.table.count()).toBe(1);
+    // However often it is tried.
+    const told = journal.mock.calls.map(([message]) => (message as SMess).name);
+    expect(told.filter((key) => key === "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR")).toHaveLength(1);
+    journal.mockRestore();
   });
 
   test("a door that was off line gets the cards as they are when it is back", async () => {

@@ -29,7 +29,7 @@ export class SmartProcessorClass {
     this.stop = inRounds(
       SMART_CONSOLIDATION_PERIOD_MS,
       () => this.consolidationHandler(),
-      (caught) => log.fault("CONSOLIDATION_HANDLER", caught),
+      (caught) => log.reportFault("CONSOLIDATION_HANDLER", caught),
     );
   }
 

@@ -8,7 +8,7 @@ export type ListedController = ReturnType<typeof listedController>;
 
 /** A controller as the browser's table has it. The browser sends it back whole with what it wants to change. */
 export function listedController(
-  { props: converter, info: device, line }: ConvertorClass,
+  { props: converter, info: device, internalMode, line }: ConvertorClass,
   controller: Controller,
 ) {
   const { props, info, busy, modes } = controller;
@@ -44,5 +44,7 @@ export function listedController(
     memorySize: memorySizeBits,
     errorMsg: controller.error ?? "",
     modes: modes.values(),
+    /** In a fire it hasn't confirmed that its door is unlocked. */
+    isStillLocked: props.inSystem && internalMode === "FIRE" && controller.isStillLocked,
   };
 }

@@ -87,13 +87,14 @@ function cardsCell({ cardsQty, cardsMemorySize }: ControllerRecord) {
   `;
 }
 
-function stateCell({ status, busy, errorMsg, time }: ControllerRecord) {
+function stateCell({ status, busy, errorMsg, isStillLocked, time }: ControllerRecord) {
   const busyText = GetControllerBusyText(busy);
   const text = textUnder(LANG_FILE.controllerStatus, status) ?? status;
   return html`
     <div class="cell-main">
       <span data-tip=${busyText || nothing}>${text.toUpperCase()}</span> ${helpMark(errorMsg)}
     </div>
+    ${isStillLocked ? html`<div class="still-locked">${LANG_FILE.controllers.stillLocked}</div>` : nothing}
     ${busyText ? html`<div>${busyText}</div>` : nothing}
     ${time ? html`<div class="cell-time">${doorTimeText(time.stamp)}</div>` : nothing}
   `;
