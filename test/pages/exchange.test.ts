@@ -93,6 +93,10 @@ test("people of a file come in beside the others, and whoever doesn't is listed"
   await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(other);
   await result.getByText("Department, Position, Last name").waitFor();
   await result.locator(".dialog-foot button").click();
+  const russian = { ...other, buffer: Buffer.from([0xcf]) };
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(russian);
+  await result.getByText("encoding UTF-8").waitFor();
+  await result.locator(".dialog-foot button").click();
   await page.locator(".j-miravo .j-import-xlsx input").setInputFiles(other);
   await toast("Incorrect extension of the file with imports");
   const json = page.locator(".j-nuvel-workers .j-import-json input");

@@ -12,7 +12,7 @@ const HURRIED_ANSWER = 300;
 /** How often a request goes out again as soon as its answer is overdue, before somebody slow is waited for. */
 const QUICK_TRIES = 2;
 
-const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
+export const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 
 /**
  * One connection of a converter's line, from its opening until it closes. Whatever began on it ends with it: its
