@@ -5,7 +5,7 @@ import { Connection } from "../src/models/database/connection.ts";
 import { dialects, emptyDatabase } from "./support/database.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
-const png = Buffer.from("picture").toString("base64");
+const png = btoa("\x89PNG");
 
 describe.each(dialects)("%s", (dialect) => {
   let server: TestServer;
@@ -104,7 +104,7 @@ describe.each(dialects)("%s", (dialect) => {
     const first = await change("text/html");
     expect(first).toMatch(/^\.\/uploads\/user-avatar\/[0-9a-f-]{36}\.png$/);
     const second = await change("image/jpeg");
-    expect(readFileSync(join(server.dataDir, second), "utf8")).toBe("picture");
+    expect(readFileSync(join(server.dataDir, second), "latin1")).toBe("\x89PNG");
     expect(existsSync(join(server.dataDir, first))).toBe(false);
     expect((await ivan.get(second.slice(1))).status).toBe(200);
 

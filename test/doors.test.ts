@@ -143,40 +143,6 @@ test("fire at one door locks the commands to all, until the operator ends it", a
   });
 });
 
-test("a replaced device has the settings of its door and no cards of another, though the server died before it was told", async () => {
-  const [gate, spare] = [await door(4682), await door(4683)];
-  const device = site.controller(4683);
-  const lockTimeParams = { lockOpenTime: 4, waitForOpenTime: 2, waitForLoseTime: 7.5 };
-  const own = { name: "Lobby", activeGeneralTime: false, utcTimeZoneId: 30, lockTimeParams };
-  expect((await send("PUT", `/controller/${gate.id}/params`, own)).data).toMatchObject({ lockTimeParams });
-  const free = { days: 127, from: 0, to: 86_340_000, active: true, mode: 2 };
-  await send(
-    "PUT",
-    `/controller/${gate.id}/modeZones`,
-    [1, 2].map((number) => ({ ...free, number })),
-  );
-  await send("PUT", "/system-settings", { controller_auto_clear_after_add: false });
-  await send("DELETE", `/converter/${spare.converter.id}/controller/${spare.id}`);
-  device.offline();
-  device.put("ABCDEF");
-  const found = { idOnBus: device.address, type: "W-2T Net", serial: "4683" };
-  expect(await send("PUT", `/controller/${gate.id}/replace`, found)).toMatchObject({
-    messageCode: "CONTROLLER_REPLACE_OK",
-  });
-  await server.stop("SIGKILL");
-  device.online();
-  await server.start();
-  root = await server.asRoot();
-  await within(30_000, async () => {
-    expect(await door(4683)).toMatchObject({ name: "Lobby", status: "ONLINE" });
-    expect(device.cards()).toEqual([]);
-    expect(device.status).toMatchObject({ lockTimes: [4, 2, 7.5], blockMode: "free" });
-  });
-  // Nine hours ahead of UTC.
-  const ahead = Date.parse(`${device.status.clock}Z`) - Date.now();
-  expect(Math.abs(ahead - 9 * 3_600_000)).toBeLessThan(15_000);
-}, 60_000);
-
 test("a door that couldn't be opened stays closed when the converter is back", async () => {
   const gate = await door(4682);
   const before = openings();

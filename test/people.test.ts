@@ -11,7 +11,8 @@ import { listenTo } from "./support/events.ts";
 
 const HOUR = 3_600_000;
 
-const photo = { type: "image/png", raw: `data:image/png;base64,${Buffer.from("photo").toString("base64")}` };
+const noPicture = { type: "image/png", raw: `data:image/png;base64,${btoa("some text")}` };
+const photo = { type: "image/gif", raw: `data:image/gif;base64,${btoa("GIF89a")}` };
 const everywhere = { accessType: "allow", workZone: "yes", access: "ever" };
 const anna = {
   fullName: "Anna Berg",
@@ -101,7 +102,7 @@ describe.each(dialects)("%s", (dialect) => {
       periodsLockMode: [{ reasonName: "Leave", substatus: "ACTIVE" }],
       periodsLockModeQty: 1,
     });
-    expect(await api.root.get(data.imgDist.slice(1))).toMatchObject({ status: 200, body: "photo" });
+    expect(await api.root.get(data.imgDist.slice(1))).toMatchObject({ status: 200, body: "GIF89a" });
   });
 
   test("a body that doesn't fit is refused before anything is written", async () => {
@@ -113,6 +114,10 @@ describe.each(dialects)("%s", (dialect) => {
       ["/worker", "NO_ARGUMENTS_ERROR", { ...whole, personalSettings: { accessType: "entity" } }],
       ["/worker", "NO_ARGUMENTS_ERROR", { ...whole, identifiers: {} }],
       ["/worker", "EMPLOYEE_ADD_ERROR_INVALID_DATA", { ...whole, fullName: null }],
+      ["/worker", "EMPLOYEE_ADD_ERROR_INVALID_DATA", { ...whole, avatar: noPicture }],
+      ["/worker", "EMPLOYEE_ADD_ERROR_INVALID_DATA", { ...whole, avatar: { raw: "GIF89a" } }],
+      ["/user", "SYSTEM_USER_ADD_ERROR_INVALID_DATA", { login: "ben", password: "x", avatarUser: noPicture }],
+      ["/identifier", "IDENTIFIER_GUEST_ADD_ERROR", { number: "000000000000" }],
       ["/identifier", "IDENTIFIER_GUEST_ADD_ERROR", { active: true }],
       ["/identifier", "IDENTIFIER_GUEST_ADD_ERROR", { number: "no card" }],
       ["/guest", "INVALID_ARGUMENTS_ERROR", { argument: "add" }],

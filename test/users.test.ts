@@ -4,7 +4,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { Connection } from "../src/models/database/connection.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
-const picture = { type: "image/png", raw: "data:image/png;base64,cGljdHVyZQ==" };
+const picture = { type: "image/gif", raw: `data:image/gif;base64,${btoa("GIF89a")}` };
 
 let server: TestServer;
 let root: Browser;

@@ -24,7 +24,7 @@ export class DialLine implements Line {
 
   /** The server, while it is connected. */
   get client(): string | undefined {
-    return this.#socket?.remoteAddress;
+    return this.#socket?.destroyed ? undefined : this.#socket?.remoteAddress;
   }
 
   /** Done after the first try, whether anybody listens there yet or not. */

@@ -21,7 +21,7 @@ export {
   normalizeEventReadPointer,
   planFullEventRing,
 } from "./controller/eventRing.ts";
-export { getFireCommandKind, syncFireModeTask } from "./controller/fire.ts";
+export { isFireCommandDue, syncFireModeTask } from "./controller/fire.ts";
 export { FireReason, handleFireEvent } from "./controller/fireEvents.ts";
 export { checkControllerFirmwareSupported, checkControllerRomForDevice } from "./controller/firmwareCheck.ts";
 export { firmwareUpdateControllerK480Vantel, LONGEST_FIRMWARE_DATA } from "./controller/firmwareLoader.ts";

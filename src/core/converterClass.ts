@@ -7,11 +7,12 @@ import { OperatorCommands } from "./converter/commands.ts";
 import { Connection } from "./converter/connection.ts";
 import { updateControllerFirmware } from "./converter/firmware/controllerUpdate.ts";
 import { updateFirmware } from "./converter/firmware/converterUpdate.ts";
-import { getConverterFullInfo } from "./converter/information.ts";
+import { getConverterFullInfo, getConverterFullInfoPack } from "./converter/information.ts";
 import { keepLineClosed, keepLineOpen, setControllersOffline } from "./converter/lineUpkeep.ts";
 import { log } from "./converter/log.ts";
 import { ModeCheck } from "./converter/modeCheck.ts";
 import { Polling } from "./converter/polling.ts";
+import { isThere } from "./converter/presence.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
 import { Reconnection } from "./converter/reconnection.ts";
 import { Scheduler } from "./converter/scheduler.ts";
@@ -19,7 +20,7 @@ import { Silence } from "./converter/silence.ts";
 import { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
 import { isControllerInFire } from "./fireModeLock.ts";
 import { build, type VantelClient } from "./vantelClient.ts";
-import type { ConverterInfo } from "./vantelProtocol.ts";
+import { type ConverterInfo, HEADER_BYTE } from "./vantelProtocol.ts";
 import { type ConverterStatus, getConverterState } from "./vantelTypes.ts";
 
 export {
@@ -182,6 +183,15 @@ export class ConvertorClass {
     return getConverterFullInfo(client, this.props.serial);
   }
 
+  /** The serial numbers of the controllers on its bus, for a converter that nobody polls. */
+  async listBus(): Promise<string[]> {
+    if (!this.client) return [];
+    const bus = { header: HEADER_BYTE, line: this.client };
+    const read = await getConverterFullInfoPack(bus, this.props.serial);
+    const controllers = isOk(read) ? read.data.controllers : [];
+    return controllers.flatMap(({ passport }) => (isOk(passport) ? String(passport.data.serial) : []));
+  }
+
   async loadControllers(): Promise<BasicResponse> {
     const loaded = await this.controllersManager.sync();
     log.console("INIT", "CONTROLLER_MANAGMENT_SYNC_INIT", ` STATUS: [${loaded}] `);
@@ -269,14 +279,10 @@ export class ConvertorClass {
     const isEnd = mode === ConverteMode.NORMAL && controllers.some(({ fireOffPending }) => fireOffPending);
     if (mode !== this.internalMode || isEnd) {
       const fireOnPending = mode === ConverteMode.FIRE;
-      for (const controller of controllers) {
-        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0 });
-        // One that has just missed a poll needs the command like all others.
-        controller.endRepair();
-      }
+      for (const controller of controllers)
+        Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0, missedFireCmds: 0 });
       this.internalMode = mode;
       this.reconnection.isPressing = mode === ConverteMode.FIRE;
-      this.scheduler.spread(mode);
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }
     return ok("Set mode value successfull", mode);
@@ -298,6 +304,11 @@ export class ConvertorClass {
   /** Whether the converter itself is there on the open line. */
   get isAnswering(): boolean {
     return this.polling?.isAnswered ?? false;
+  }
+
+  /** The same of one that nobody polls, or that may have gone without a word. */
+  isThere(): Promise<boolean> {
+    return isThere(this);
   }
 
   /** What is under way on the line. A firmware update has to wait for it. */

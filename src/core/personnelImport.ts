@@ -1,95 +1,107 @@
 import type { NewEmployee } from "../models/employee.ts";
 import { models } from "../models/index.ts";
-import { isOk, unwrap } from "../utils/response.ts";
+import { isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
-import type { Outcome } from "./outcome.ts";
+import { labelled, type Outcome } from "./outcome.ts";
+import { type FileFault, textOfFault } from "./personnel/fileFault.ts";
 import { ImportLog } from "./personnel/importLog.ts";
-import type { DepartmentRecord } from "./personnel/miravoXml.ts";
+import { ImportReport, type LeftOut } from "./personnel/importReport.ts";
 import { attachIdentifiersToWorker } from "./personnel/newCards.ts";
 import { departmentOf } from "./personnel/newDepartment.ts";
 import type { FileKind } from "./personnel/readers.ts";
-import { type RecordsOf, readFile } from "./personnel/readFile.ts";
-import type { NewDepartment, WorkerRecord } from "./personnel/workerRecord.ts";
+import { readFile } from "./personnel/readFile.ts";
+import type { FileRecord, NewDepartment, WorkerRecord } from "./personnel/workerRecord.ts";
 
+export type { FileFault } from "./personnel/fileFault.ts";
+export type { ImportReport } from "./personnel/importReport.ts";
 export type { FileKind } from "./personnel/readers.ts";
 
 /** Files could name any other, which the next change of the photo would delete. */
 const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
 
-/** Begins to add the people of a file. The system journal tells how it ends. */
+/**
+ * Begins to add the people of a file, and answers a report that is complete when everybody is there. The system journal tells
+ * how it ends, too.
+ */
 export async function importPersonnel(
   kind: FileKind,
   path: string,
   subModule: string,
   login: string,
-): Promise<Outcome> {
-  const records = await readFile(kind, path);
+): Promise<Outcome & { data?: Promise<ImportReport> | FileFault }> {
+  const records: FileRecord[] | FileFault | undefined = await readFile(kind, path);
   if (!records) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
+  if (!Array.isArray(records)) {
+    const details = labelled({ MESSAGE: textOfFault(records) });
+    return { key: "IMPORT_DATA_ERROR_INVALID_DATA", details, data: records };
+  }
   const people = new PersonnelImport(new ImportLog(subModule, login));
-  if (kind === "miravoXml") void people.importDataMiravo(records as RecordsOf<"miravoXml">);
-  else void people.importWorkerData(records as WorkerRecord[]);
-  return { key: "IMPORT_DATA_START_OK" };
+  return { key: "IMPORT_DATA_START_OK", data: people.importWorkerData(records) };
 }
 
 /** Adds people with their departments and cards, one after another. Whoever and whatever is there stays as it is. */
 class PersonnelImport {
-  private imported = 0;
-  private refused = 0;
+  private readonly report = new ImportReport();
   private readonly departments = new Map<string, number>();
 
   constructor(private readonly log: ImportLog) {}
 
-  importWorkerData(records: readonly WorkerRecord[]): Promise<void> {
-    return this.toTheEnd(async () => {
-      for await (const record of unhurried(records)) await this.add(record);
-    });
-  }
-
-  importDataMiravo(departments: readonly DepartmentRecord[]): Promise<void> {
-    return this.toTheEnd(async () => {
-      for (const { name, workers } of departments) {
-        await this.departmentOf({ name });
-        for await (const worker of unhurried(workers)) await this.add({ ...worker, department: { name } });
-      }
-    });
-  }
-
   /** It never rejects. */
-  private async toTheEnd(add: () => Promise<void>): Promise<void> {
-    const quantities = () => ({ IMPORTED: this.imported, REFUSED: this.refused });
+  async importWorkerData(records: readonly FileRecord[]): Promise<ImportReport> {
+    const { log, report } = this;
+    const quantities = () => ({ IMPORTED: report.imported, REFUSED: report.refused });
     try {
-      await besideNoLoad(add);
-      this.log.end("IMPORT_DATA_OK", quantities());
+      await besideNoLoad(async () => {
+        for await (const record of unhurried(records)) await this.add(record);
+      });
+      log.end("IMPORT_DATA_OK", quantities());
     } catch (error) {
-      this.log.end("IMPORT_DATA_ERROR", { MESSAGE: (error as Error).message, ...quantities() });
+      report.error = (error as Error).message;
+      log.end("IMPORT_DATA_ERROR", { MESSAGE: report.error, ...quantities() });
     }
+    return report;
   }
 
-  private async add(record: WorkerRecord): Promise<void> {
-    const reason = misfitOf(record) ?? (await this.create(record).catch(({ message }) => message));
-    if (reason === undefined) this.imported++;
-    else {
-      this.refused++;
-      this.log.journal("EMPLOYEE_ADD_ERROR", { "Employee full name": record?.fullName, MESSAGE: reason });
+  private async add(record: FileRecord): Promise<void> {
+    if (isObject(record) && "newDepartment" in record) {
+      await this.departmentOf({ name: record.newDepartment });
+      return;
     }
+    const refusal = misfitOf(record) ?? (await this.create(record).catch(becauseOf));
+    if (!refusal) {
+      this.report.imported++;
+      return;
+    }
+    this.report.refused++;
+    this.report.leaveOut({ name: nameOf(record), ...refusal });
+    const MESSAGE = Object.values(refusal).join(" ");
+    this.log.journal("EMPLOYEE_ADD_ERROR", { "Employee full name": record?.fullName, MESSAGE });
   }
 
-  /** Answers why there is nobody new. */
-  private async create({ identifiers, department, ...person }: WorkerRecord): Promise<string | undefined> {
+  /**
+   * Answers why there is nobody new. People come with their departments and cards or not at all: without them they would be
+   * refused as their own namesakes next time.
+   */
+  private async create(record: WorkerRecord): Promise<Refusal | undefined> {
+    const { identifiers, department, ...person } = record;
     // A department that can't be made keeps nobody out.
     const membership =
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
-    const added = await models.Employee.add({ ...(person as NewEmployee), imgDist });
-    if (!isOk(added)) return added.message;
-    const { id } = added.data;
-    this.log.person(id, "EMPLOYEE_ADD_OK", added.data);
-    // A card whose holder has no rules yet would reach no door.
-    if (membership) await connectWorkerToDepartment(id, [membership], this.log.login);
-    const cards = { new: [identifiers ?? []].flat() };
-    await attachIdentifiersToWorker(id, cards, this.log).catch((error) => this.log.fault(error));
+    const added = await models.connection.save(async () => {
+      const created = unwrap(await models.Employee.add({ ...(person as NewEmployee), imgDist }));
+      const { id } = created;
+      this.log.person(id, "EMPLOYEE_ADD_OK", created);
+      // A card whose holder has no rules yet would reach no door.
+      if (membership) await connectWorkerToDepartment(id, [membership], this.log.login);
+      const cards = { new: [identifiers ?? []].flat() };
+      return ok("The person is there", await attachIdentifiersToWorker(id, cards, this.log));
+    });
+    if (!isOk(added))
+      return added.status === "ERROR_ALREADY_EXIST" ? { reason: "namesake" } : becauseOf(added);
+    for (const card of added.data) this.report.leaveOut({ name: nameOf(record), ...card });
     return undefined;
   }
 
@@ -102,11 +114,26 @@ class PersonnelImport {
   }
 }
 
+type Refusal = Omit<LeftOut, "name">;
+
+function becauseOf({ message }: { message: string }): Refusal {
+  return { reason: "invalid", details: message };
+}
+
 /** Why a record names nobody. Sheets have no short names: only one that is missing altogether counts. */
-function misfitOf(record: WorkerRecord | null): string | undefined {
-  if (typeof record !== "object" || record === null) return "It is no record.";
-  const { fullName, shortName, leftOut } = record;
-  if (leftOut) return leftOut;
-  if (typeof fullName !== "string" || !fullName.trim()) return "There is no name.";
-  return shortName === undefined ? "There is no short name." : undefined;
+function misfitOf(record: WorkerRecord | null): Refusal | undefined {
+  if (!isObject(record)) return { reason: "noName" };
+  const { fullName, shortName, doubledCard } = record;
+  if (doubledCard) return { reason: "knownCard", card: doubledCard };
+  if (typeof fullName !== "string" || !fullName.trim()) return { reason: "noName" };
+  return shortName === undefined ? becauseOf({ message: "There is no short name." }) : undefined;
+}
+
+function isObject<T>(record: T): record is T & object {
+  return typeof record === "object" && record !== null;
+}
+
+/** A file can name anything. */
+function nameOf(record: WorkerRecord | null): string {
+  return String(record?.fullName ?? "").slice(0, 255);
 }

@@ -32,7 +32,6 @@ export type ReadCard = Pick<NewIdentifier, "number" | "active" | "isGuest" | "va
 export type IdentifierInfo = Partial<Omit<IdentifierRow, "active">> & { active?: Activity };
 
 const EM_MARINE_TYPE = 1;
-const NO_CARD = "000000000000";
 const ONE_MONTH_UTC = 2_629_743_000;
 
 const EventsAlias = names(
@@ -85,7 +84,7 @@ export class Identifier extends IdentifierQueries {
         return wrongIncomingData(card);
       }
       const number = storedNumber(card.number);
-      if (!number || number === NO_CARD) {
+      if (!number) {
         log.error(`Wrong incoming number code [${card.number}]`);
         return wrongNumber();
       }
@@ -101,7 +100,7 @@ export class Identifier extends IdentifierQueries {
   createAllByProps(cards: readonly ReadCard[]): Promise<BasicResponse<IdentifierRow[]>> {
     return this.table.connection.save(async () => {
       const numbers = new Map(cards.map((card) => [storedNumber(card.number) ?? "", card]));
-      if (numbers.has("") || numbers.has(NO_CARD)) return wrongNumber();
+      if (numbers.has("")) return wrongNumber();
       const known = await this.table.findAll({ number: [...numbers.keys()] });
       for (const { number } of known) numbers.delete(number);
       const created = await this.table.insertAll(

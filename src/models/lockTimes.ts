@@ -17,18 +17,18 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type KeptLockTimes = Omit<Row<Columns>, "id" | "controllerId" | "isOwed">;
+export type StoredLockTimes = Omit<Row<Columns>, "id" | "controllerId">;
+export type KeptLockTimes = Omit<StoredLockTimes, "isOwed">;
 
 /** The lock times of the doors as they were last read or set. A device that has died can't be asked for them any more. */
 export class LockTime extends Model<Columns> {
   static readonly definition = defineTable("LockTimes", columns);
 
-  keep(controllerId: number, times: KeptLockTimes, isOwed = false): Promise<BasicResponse<undefined>> {
+  keep(controllerId: number, times: StoredLockTimes): Promise<BasicResponse<undefined>> {
     return this.inTurn(controllerId, () =>
       attempt(async () => {
-        const values = { ...times, isOwed };
-        const changed = await this.table.update(values, { controllerId });
-        if (!changed) await this.table.insert({ ...values, controllerId });
+        const changed = await this.table.update(times, { controllerId });
+        if (!changed) await this.table.insert({ ...times, controllerId });
         return ok("OK");
       }, errorFromModel),
     );

@@ -84,12 +84,25 @@ describe.each([
       ...{ fullName: `Person ${index}.`, shortName: "", accessTypeSource: "allow", isGuest: false },
       identifiers: [{ number: `A${index}`, identifierTypeId: 1, active: 1 }],
     }));
-    const started = { messageCode: "IMPORT_DATA_START_OK" };
-    expect(await load(api, people, "people.json", api.root, "/import/workers/json")).toMatchObject(started);
+    const coming = load(api, people, "people.json", api.root, "/import/workers/json");
+    const isComing = () => api.journal.some(({ messageKey }) => messageKey === "IMPORT_DATA_START_OK");
+    await vi.waitFor(() => expect(isComing()).toBe(true), 10_000);
     expect(await load(api, dump)).toMatchObject({ messageCode: "IMPORT_DATA_OK" });
-    const ended = () => api.journal.some(({ message }) => message.includes("IMPORTED: ["));
-    await vi.waitFor(() => expect(ended()).toBe(true), 10_000);
+    expect(await coming).toMatchObject({ messageCode: "IMPORT_DATA_START_OK", data: { imported: 100 } });
     expect((await dumpOf(api)).Identifier).toEqual(dump.Identifier);
+  });
+
+  test("a card that the database refuses keeps nobody out", async () => {
+    const person = { fullName: "Anna", shortName: "", accessTypeSource: "allow", isGuest: false };
+    const identifiers = [99, 1].map((identifierTypeId) => ({
+      number: `A${identifierTypeId}`,
+      identifierTypeId,
+    }));
+    const path = "/import/workers/json";
+    const { data } = await load(api, [{ ...person, identifiers }], "people.json", api.root, path);
+    expect(data).toMatchObject({ imported: 1, leftOut: [{ name: "Anna", card: "A99", reason: "invalid" }] });
+    expect(await models.Employee.table.find()).toMatchObject([{ id: 1, fullName: "Anna" }]);
+    expect(await models.Identifier.table.find()).toMatchObject([{ number: "0000000000A1", employeeId: 1 }]);
   });
 
   test("the first row that is refused undoes everything", async () => {

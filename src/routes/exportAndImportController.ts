@@ -7,6 +7,7 @@ import { type FileKind, importPersonnel } from "../core/personnelImport.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { HttpRestResponse, isOk } from "../utils/response.ts";
+import { lateData } from "./frame/lateData.ts";
 import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { uploadToDisk } from "./frame/uploads.ts";
@@ -107,7 +108,8 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
       if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
       if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-      return importPersonnel(kind, file.path, subModule, loginOf(request));
+      const outcome = await importPersonnel(kind, file.path, subModule, loginOf(request));
+      return outcome.data instanceof Promise ? { ...outcome, reply: lateData } : outcome;
     }),
   );
 }

@@ -1,7 +1,8 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { dataDirectory } from "../../test/support/dataDirectory.ts";
+import type { ImportReport } from "../core/personnel/importReport.ts";
 
 const { serveApi } = await import("../../test/support/api.ts");
 const { models } = await import("../models/index.ts");
@@ -54,21 +55,20 @@ async function send(path: string, content: string | Buffer, name = "people") {
   const form = new FormData();
   form.append("0", new Blob([content]), name);
   const { status, body } = await api.root.send("POST", `/import/${path}`, form);
-  const { messageCode } = body as { messageCode: string };
-  return { status, messageCode };
+  const { messageCode, data } = body as { messageCode: string; data: unknown };
+  return { status, messageCode, data };
 }
 
-/** Answers how the import has ended, and who was refused. */
+/** Answers what became of the people, and what the system journal tells of it. */
 async function load(path: string, content: string | Buffer, name?: string) {
   const begin = api.journal.length;
-  expect(await send(path, content, name)).toEqual({ status: 200, messageCode: "IMPORT_DATA_START_OK" });
-  const told = await vi.waitFor(() => {
-    const entries = api.journal.slice(begin);
-    expect(entries.at(-1)?.messageKey).toMatch(/^IMPORT_DATA_(OK|ERROR)$/);
-    return entries;
-  });
+  const { data, ...head } = await send(path, content, name);
+  expect(head).toEqual({ status: 200, messageCode: "IMPORT_DATA_START_OK" });
+  const told = api.journal.slice(begin);
+  expect(told.at(-1)?.messageKey).toMatch(/^IMPORT_DATA_(OK|ERROR)$/);
   const refused = told.filter(({ messageKey }) => messageKey.endsWith("_ERROR"));
-  return { end: told.at(-1)?.message.replace(/.* IMPORTED/, "IMPORTED"), refused };
+  const { leftOut } = data as ImportReport;
+  return { end: told.at(-1)?.message.replace(/.* IMPORTED/, "IMPORTED"), refused, leftOut };
 }
 
 /** Without what a server gives its own rows. */
@@ -114,11 +114,40 @@ test.each([
   expect(await models.Identifier.table.count()).toBe(3);
 });
 
-test("a file full of nobody leaves time for others", async () => {
-  const isOver = () => api.journal.some(({ messageKey }) => messageKey === "IMPORT_DATA_OK");
-  const { messageCode } = await send("workers/json", JSON.stringify(Array(100_000).fill(0)));
-  expect([messageCode, isOver()]).toEqual(["IMPORT_DATA_START_OK", false]);
-  await vi.waitFor(() => expect(isOver()).toBe(true), { timeout: 20_000 });
+test("of a file full of nobody the first thousand are listed", async () => {
+  const { messageCode, data } = await send("workers/json", JSON.stringify(Array(100_000).fill(0)));
+  expect(messageCode).toBe("IMPORT_DATA_START_OK");
+  const leftOut = Array(1000).fill({ name: "", reason: "noName" });
+  expect(data).toEqual({ imported: 0, refused: 100_000, leftOut, more: 99_000 });
+}, 60_000);
+
+test("a sheet with semicolons brings all but namesakes, and tells who they are", async () => {
+  await models.Employee.table.insertAll(
+    ["Person 5", "Person 6", "Person 7"].map((fullName) => ({ ...allow, fullName })),
+  );
+  await models.Identifier.table.insert({ number: "000000010008" });
+  const titles = "Department;Position;Last name;First name;Middle name;Birthday;Comment;Card";
+  const rows = Array.from({ length: 30 }, (_, place) => `;;Person;${place};;3.2.1980;;[](1,${place})`);
+  const file = (dates: string) => [titles, ...rows].join("\r\n").replaceAll("3.2.1980", dates);
+  const bad = file("03.02.1980").replace("03.02.1980", "31.02.1980").replace("[](1,29)", "29");
+  expect(await send("workers/csv", bad)).toEqual({
+    ...{ status: 500, messageCode: "IMPORT_DATA_ERROR_INVALID_DATA" },
+    data: {
+      cells: [
+        { row: 2, title: "Birthday", text: "31.02.1980" },
+        { row: 31, title: "Card", text: "29" },
+      ],
+    },
+  });
+  expect(await models.Employee.table.count()).toBe(3);
+  const { end, leftOut } = await load("workers/csv", file("03.02.1980"));
+  expect(end).toBe("IMPORTED: [27] REFUSED: [3]");
+  expect(leftOut).toEqual([
+    { name: "Person 5", reason: "namesake" },
+    { name: "Person 6", reason: "namesake" },
+    { name: "Person 7", reason: "namesake" },
+    { name: "Person 8", card: "000000010008", reason: "knownCard" },
+  ]);
 });
 
 test("a spreadsheet program finds no formula in a comment", async () => {
@@ -135,7 +164,7 @@ test("a record brings its department first, and no more than its own", async () 
   });
   const person = { fullName: "Anna", shortName: "", accessTypeSource: "department", isGuest: false };
   const card = { identifierTypeId: 1, active: 1 };
-  const { end, refused } = await load(
+  const { end, refused, leftOut } = await load(
     "workers/json",
     JSON.stringify([
       {
@@ -161,7 +190,7 @@ test("a record brings its department first, and no more than its own", async () 
     ...Array(3).fill("EMPLOYEE_ADD_ERROR"),
     "INDENTIFIER_ADD_ERROR",
   ]);
-  expect(JSON.stringify(api.journal)).not.toContain("12ab");
+  expect(JSON.stringify([api.journal, leftOut])).not.toContain("12ab");
   expect(await people()).toMatchObject([
     { fullName: "Carl", identifiers: [{ number: "0000000000CC" }] },
     { fullName: "Anna", imgDist: "", identifiers: [{ number: "000000ABCDEF" }] },
@@ -182,12 +211,16 @@ test("a name that is part of another one keeps nobody out", async () => {
   const named = (fullName: string) => ({ ...allow, fullName, shortName: "" });
   const file = JSON.stringify([named("Berg Annabel"), named("Berg Anna")]);
   expect((await load("workers/json", file)).end).toBe("IMPORTED: [2] REFUSED: [0]");
+  const group = (name: string) => `<Group Name="${name}"><User Name="${name}"/></Group>`;
+  const xml = `<Export><Base>${group("Colebrook")}${group("Cole")}</Base></Export>`;
+  expect((await load("miravo/xml", xml, "a.xml")).end).toBe("IMPORTED: [2] REFUSED: [0]");
 });
 
 test("people of older programs join the departments that are there", async () => {
   await models.Department.table.insert({ name: "Yard", accessTypeSource: "entity" });
   const user = (name: string) => `<User Name="${name}"><Card Num="EFCDAB000000"/></User>`;
-  const xml = `<Export><Base><Group Name="Yard">${user("Anna")}${user("")}</Group><Group Name="New"/></Base></Export>`;
+  const groups = `<Group Name="Yard">${user("Anna")}${user("")}</Group><Group Name="New"/>`;
+  const xml = `<Export><Base>${groups}</Base></Export>`;
   expect((await load("miravo/xml", xml, "a.xml")).end).toBe("IMPORTED: [1] REFUSED: [1]");
   const departments = await models.Department.readDepartments();
   expect(departments.data).toMatchObject([
@@ -217,13 +250,13 @@ test.each([
   ["workers/json", "{}", "a.json", "IMPORT_DATA_ERROR_INVALID_DATA"],
   ["workers/json", "[{", "a.json", "UNEXPTED_ERROR"],
   ["workers/xlsx", "[]", "a.xlsx", "IMPORT_DATA_ERROR_WRONG_FILE_TYPE"],
-  ["workers/csv", "a\n,,Anna,,,,,5", "a.csv", "UNEXPTED_ERROR"],
+  ["workers/csv", "a\n,,Anna,,,,,5", "a.csv", "IMPORT_DATA_ERROR_INVALID_DATA"],
   ["miravo/xml", "", "a.xml", "IMPORT_DATA_ERROR_INVALID_DATA"],
   ["miravo/xml", "<Export/>", "a.XML", "IMPORT_DATA_ERROR_WRONG_FILE_TYPE"],
   ["miravo/xlsx", "no zip", "a.xlsx", "UNEXPTED_ERROR"],
   ["pellion", "a,b\n1,2", "a.csv", "IMPORT_DATA_ERROR_INVALID_DATA"],
 ])("%s with %s in %s is answered with %s", async (path, content, name, messageCode) => {
-  expect(await send(path, content, name)).toEqual({ status: 500, messageCode });
+  expect(await send(path, content, name)).toMatchObject({ status: 500, messageCode });
   expect(await models.Employee.table.count()).toBe(0);
 });
 

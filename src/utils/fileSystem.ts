@@ -17,6 +17,14 @@ export interface UploadedPicture {
 /** Any other type is stored as png: a page or a drawing with script in it would run on the system's own address. */
 const pictureExtensions = ["png", "jpeg", "jpg", "gif", "webp", "bmp"];
 
+/** How the files begin that browsers show as pictures. A drawing is a page to them. */
+const pictureStart = /^(\x89PNG|\xFF\xD8\xFF|GIF8|BM|RIFF.{4}WEBP|.{4}ftypavif)/s;
+
+export function isPicture({ raw }: UploadedPicture): boolean {
+  const start = raw.split(",", 2)[1]?.slice(0, 16) ?? "";
+  return pictureStart.test(Buffer.from(start, "base64").toString("latin1"));
+}
+
 /** Makes the folders, each inside the one before, and answers their link as the browser sees it. */
 export function linkFolderCreate(folders: readonly string[]): BasicResponse<{ link: string }> {
   try {

@@ -62,19 +62,49 @@ test("accountants move people, but no whole database", async () => {
   expect(await page.locator(".j-nuvel").count()).toBe(0);
 });
 
-test("people of a file come in beside the others, once it's one of theirs", async () => {
-  page = await pages.open(PAGE, { login: root });
-  const csv = await (await page.request.get("/export/workers/csv")).body();
+const csv = (name: string, ...rows: string[]) => {
+  const titles = "Department;Position;Last name;First name;Middle name;Birthday;Comment;Card";
+  return { name, mimeType: "text/csv", buffer: Buffer.from([titles, ...rows].join("\r\n")) };
+};
+
+async function importSheets(page: Page) {
   const field = page.locator(".j-nuvel-workers .j-import-csv input");
-  await field.setInputFiles({ name: "people.csv", mimeType: "text/csv", buffer: csv });
-  await toast("Imported data in the background");
-  await expect.poll(() => field.inputValue()).toBe("");
-  const sheet = page.locator(".j-miravo .j-import-xlsx input");
-  await sheet.setInputFiles({ name: "people.csv", mimeType: "text/csv", buffer: csv });
+  const result = page.locator("#import-result");
+  await field.setInputFiles(csv("first.csv", ";;Ode;Eva;;31.02.1980;;", ";;Ode;Ben;;;;171,52719"));
+  await result.getByText("Row 2, Birthday").waitFor();
+  expect(await result.locator("dl").innerText()).toMatch(/31\.02\.1980\s+Row 3, Card\s+171,52719/);
+  await result.locator(".dialog-foot button").click();
+
+  const rows = [";;Ode;Eva;;28.02.1980;;[](171,52719)", ";;Ode;Ben;;;;[](171,52719)", ";;Ode;Eva;;;;"];
+  await field.setInputFiles(csv("second.csv", ...rows));
+  await result.getByText("second.csv").waitFor();
+  return result;
+}
+
+test("people of a file come in beside the others, and whoever doesn't is listed", async () => {
+  page = await pages.open(PAGE, { login: root });
+  const result = await importSheets(page);
+  expect(await result.innerText()).toMatch(/added: 2\s+People left out: 1/);
+  expect(await result.locator("dt").allInnerTexts()).toEqual(["Ode Ben, 171,52719", "Ode Eva"]);
+  expect(await people()).toEqual(expect.arrayContaining(["Ode Ben", "Ode Eva"]));
+  await result.locator(".dialog-foot button").click();
+
+  const other = { ...csv("other.csv"), buffer: Buffer.from("Name;Card") };
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(other);
+  await result.getByText("Department, Position, Last name").waitFor();
+  await result.locator(".dialog-foot button").click();
+  const russian = { ...other, buffer: Buffer.from([0xcf]) };
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(russian);
+  await result.getByText("encoding UTF-8").waitFor();
+  await result.locator(".dialog-foot button").click();
+  await page.locator(".j-miravo .j-import-xlsx input").setInputFiles(other);
   await toast("Incorrect extension of the file with imports");
   const json = page.locator(".j-nuvel-workers .j-import-json input");
   await json.setInputFiles({ name: "cut.json", mimeType: "application/json", buffer: Buffer.from("[{") });
   await toast("The file is no complete JSON.");
 });
 
-test("looks right", () => pages.shoot("exchange", PAGE, { login: root }));
+test("looks right", async () => {
+  await pages.shoot("exchange", PAGE, { login: root });
+  await pages.shoot("exchange-result", PAGE, { login: root }, importSheets, [1440, 390]);
+});

@@ -74,21 +74,32 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
   return { ok: false, reply };
 }
 
-/** The server takes the first file. The message of an urgent upload stays until it is closed, also that of a success. */
-export async function uploadFiles(
-  url: string,
-  files: ArrayLike<File> | null | undefined,
-  { timeout = UPLOAD_TIMEOUT_MS, isUrgent }: Pick<RequestParameters, "timeout" | "isUrgent"> = {},
-): Promise<boolean> {
-  if (!files) return false;
+type Upload = Pick<RequestParameters, "timeout" | "isUrgent" | "isQuiet">;
+
+/** The server takes the first file. */
+export function sendFiles<T>(url: string, files: ArrayLike<File>, options: Upload): Promise<Outcome<T>> {
   const data = new FormData();
   for (const [place, file] of Array.from(files).entries()) data.append(String(place), file);
   data.append("file_upload", "1");
-  const { ok, reply } = await QueryAjax({ url, method: "POST", data, timeout, isUrgent });
-  if (ok) ShowMessage("success", reply.messageCode, "ok", { isUrgent });
-  // The text of this code blames the system. Mostly it's the file, and the server says what is wrong with it.
-  else if (reply?.messageCode === "UNEXPTED_ERROR" && reply.message)
-    showToast("error", reply.message, UNTIL_CLOSED);
+  return QueryAjax({ url, method: "POST", data, timeout: UPLOAD_TIMEOUT_MS, ...options });
+}
+
+/** The text of this code blames the system. Mostly it's the file, and the server says what is wrong with it. */
+export function faultOfFile(reply: Reply | undefined): string | undefined {
+  return reply?.messageCode === "UNEXPTED_ERROR" ? reply.message : undefined;
+}
+
+/** Tells of a success, too. The message of an urgent upload stays until it is closed. */
+export async function uploadFiles(
+  url: string,
+  files: ArrayLike<File> | null | undefined,
+  options: Upload = {},
+): Promise<boolean> {
+  if (!files) return false;
+  const { ok, reply } = await sendFiles(url, files, options);
+  const fault = faultOfFile(reply);
+  if (ok) ShowMessage("success", reply.messageCode, "ok", options);
+  else if (fault) showToast("error", fault, UNTIL_CLOSED);
   return ok;
 }
 

@@ -71,7 +71,6 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   if (refusal || deleted > 0) reportRemovals(controller, SUB_MODULE, refusal);
   const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const result = isOk(updated) ? cleared : updated;
-  const isFailed = !isOk(result) || failed > 0;
   const isNews = writeSmartSyncLog(
     controller,
     { written, deleted, failed },
@@ -79,7 +78,7 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   );
   const details = `${serial} WRITTEN: [${written}] DELETED: [${deleted}] FAILED: [${failed}]`;
   const report = `${details} IN MAP: [${controller.info.identifiersQtyInMap}]`;
-  // On a large site each change would fill a page: what is done stands in the history of the controller.
-  log[isNews && isFailed ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
+  // What a hundred doors have taken would fill a page for each change: that stands in their own histories.
+  log[isNews && failed > 0 ? "report" : "console"](SUB_MODULE, "SMART_SYNC_IDENTIFIERS_END_INFO", report);
   return result;
 }

@@ -1,5 +1,5 @@
 import type { ControllerRow } from "../../models/controller.ts";
-import type { KeptLockTimes } from "../../models/lockTimes.ts";
+import type { KeptLockTimes, StoredLockTimes } from "../../models/lockTimes.ts";
 import { BasicResponse, isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
@@ -40,6 +40,8 @@ const SILENCE = "SILENCE";
 
 /** What is known of a controller when its object is made, beside its properties. */
 interface Beginnings {
+  /** Where it was on the bus when it was added. */
+  formerAddress?: number | null;
   info?: ControllerInfo;
   actions?: readonly StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
@@ -48,7 +50,7 @@ interface Beginnings {
   fireReport?: FireReport;
   lastEvent?: KnownEvent;
   clearFlag?: { clearMemory: boolean };
-  lockTimes?: KeptLockTimes & { isOwed: boolean };
+  lockTimes?: StoredLockTimes;
 }
 
 /**
@@ -87,7 +89,10 @@ export class Controller {
   fireReason: number;
   /** A fire has begun, or the controller may have forgotten of it, and it hasn't acknowledged our command since. */
   fireOnPending = true;
+  /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
+  /** How many commands in a row it hasn't answered. */
+  missedFireCmds = 0;
   /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
   firesKnownAt = Date.now();
   /** A fire that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
@@ -124,15 +129,27 @@ export class Controller {
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
+  /** Where it was on the bus before the line was lost. */
+  private formerAddress: number | null;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,
     readonly services: ControllerServices,
-    { info, fireReport, lastEvent, actions, cardWrite, clearFlag, lockTimes }: Beginnings = {},
+    {
+      formerAddress = null,
+      info,
+      fireReport,
+      lastEvent,
+      actions,
+      cardWrite,
+      clearFlag,
+      lockTimes,
+    }: Beginnings = {},
   ) {
     this.props = new ControllerProps(fields, services.models);
+    this.formerAddress = formerAddress;
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
     this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
@@ -172,6 +189,11 @@ export class Controller {
     return this.services.models.Evacuation.isOver(this.props.device);
   }
 
+  /** Where it is on the bus, or was before the line was lost. Until a scan finds it, another device may sit there. */
+  get lastAddress(): number | null {
+    return this.props.idOnBus ?? this.formerAddress;
+  }
+
   /** Ends its timers. Every object that leaves the list is stopped. */
   stop(): void {
     for (const timer of this.timers) clearTimeout(timer);
@@ -184,11 +206,31 @@ export class Controller {
    * so does an evacuation.
    */
   leaveBus(): void {
-    this.fireOnPending = true;
+    Object.assign(this, { fireOnPending: true, lastFireCmdStamp: 0, missedFireCmds: 0 });
+    this.formerAddress = this.lastAddress;
     this.props.idOnBus = null;
     this.status = firstStatus(this.props);
     this.info = { readEventPointer: this.info.readEventPointer };
     this.journal.wasAway = true;
+  }
+
+  /** A scan has found it. What was commanded at its former address doesn't count. */
+  joinBus(address: number): void {
+    if (this.props.idOnBus === null) this.lastFireCmdStamp = 0;
+    this.missedFireCmds = 0;
+    this.props.idOnBus = address;
+  }
+
+  /** A scan has found another device in its place. */
+  loseAddress(): void {
+    this.props.idOnBus = null;
+    this.formerAddress = null;
+  }
+
+  /** The answer to a command into evacuation or out of it hasn't come. The next one doesn't wait its time. */
+  missFireCommand(): void {
+    this.lastFireCmdStamp = 0;
+    this.missedFireCmds++;
   }
 
   /** Takes over the row as it is now, into the same object: a long run may hold it. */
@@ -198,7 +240,7 @@ export class Controller {
   }
 
   /** As they are stored. */
-  takeLockTimes({ isOwed, ...times }: KeptLockTimes & { isOwed: boolean }): void {
+  takeLockTimes({ isOwed, ...times }: StoredLockTimes): void {
     this.lastLockParams = times;
     this.owesLockTimes = isOwed;
   }

@@ -56,7 +56,8 @@ function keepLockTimes(controller: Controller, read: LockTimes): void {
   controller.lastLockParams = times;
   controller.owesLockTimes = false;
   if (!props.inSystem) return;
-  const store = async () => unwrap(await services.models.LockTime.keep(props.id, times));
+  const store = async () =>
+    unwrap(await services.models.LockTime.keep(props.id, { ...times, isOwed: false }));
   log.watch("LOCK_PARAMS_KEEP", store());
 }
 

@@ -1,14 +1,20 @@
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
+import { VantelIncomingPacket } from "../vantelProtocol.ts";
+import { answerOf } from "./command.ts";
+import { getLockParams } from "./door.ts";
 import { FireReason } from "./fireEvents.ts";
 import { log } from "./log.ts";
-import { writeFireModeMemory, writeFireModeState } from "./registers.ts";
+import { setDoorState, writeFireModeMemory, writeFireModeState } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_FIRE_MODE";
 
 /** Nothing but its own fire event confirms that a controller is in evacuation, so the command repeats until then. */
 const FIRE_CMD_REPEAT_MS = 7200;
+
+/** For how many seconds a lock opens, unless its controller has told. */
+const USUAL_OPENING = 3;
 
 /** The controller type that is put into evacuation through a byte of its memory. */
 const VANTEL_NET_TYPE = 0x27;
@@ -22,26 +28,29 @@ export function getFireCommandKind(controller: Controller): FireCommandKind {
 }
 
 /**
- * Commands a controller into evacuation until it confirms, or once out of it. After each beginning of a fire it has to
- * acknowledge the command, whatever it has reported before.
+ * Whether a controller has to be commanded now: into evacuation until it confirms, or once out of it. After each beginning
+ * of a fire it has to acknowledge the command, whatever it has reported before.
  */
+export function isFireCommandDue(controller: Controller, isFire: boolean): boolean {
+  const { fireOffPending, fireOnPending, fireState, info, lastFireCmdStamp } = controller;
+  const isPast = (ms: number) => timeDiff(Date.now(), lastFireCmdStamp, ms);
+  // The end waits for the passport: it is for this controller alone.
+  if (!isFire) return fireOffPending && info.flags !== undefined && isPast(FIRE_CMD_REPEAT_MS);
+  if (!fireOnPending && getFireCommandKind(controller) === "DOOR") return isPast(holdingTime(controller));
+  return (fireOnPending || fireState !== 1) && isPast(FIRE_CMD_REPEAT_MS);
+}
+
+/** Sends the command that is due, if one is. */
 export function syncFireModeTask(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { props } = controller;
-  const { Evacuation } = controller.services.models;
+  const { info, props } = controller;
   return attempt(
     async () => {
-      const kind = getFireCommandKind(controller);
-      if (kind === "DOOR") {
-        // It has locked by itself. Before its passport is there, it may be of another kind.
-        if (controller.info.flags) Evacuation.acknowledgeEnd(props.device);
-        return ok("Fire mode sync skipped: controller has no mode support");
-      }
-      const isWanted = Boolean(props.modes.fire);
-      const { fireOffPending, fireOnPending, fireState } = controller;
-      const isDue = isWanted ? fireOnPending || fireState !== 1 : fireOffPending;
-      if (!isDue || !timeDiff(Date.now(), controller.lastFireCmdStamp, FIRE_CMD_REPEAT_MS))
-        return ok("Fire mode sync: nothing to send");
-      return sendFireMode(controller, bus, kind, isWanted);
+      const isOn = Boolean(props.modes.fire);
+      if (!isFireCommandDue(controller, isOn)) return ok("Fire mode sync: nothing to send");
+      controller.lastFireCmdStamp = Date.now();
+      // It can be in evacuation although no answer comes.
+      if (isOn) controller.services.models.Evacuation.begin([props.device]);
+      return info.flags ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
     },
     (error) => {
       const details = `CONTROLLER SERIAL: [${props.serial}], ${error}`;
@@ -51,39 +60,72 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
   );
 }
 
-async function sendFireMode(
-  controller: Controller,
-  { header, line }: Bus,
-  kind: "MODE_CMD" | "MEMORY",
-  isOn: boolean,
-): Promise<BasicResponse> {
-  const { props } = controller;
+async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Promise<BasicResponse> {
+  const { fireOnPending, props } = controller;
   const { Evacuation } = controller.services.models;
-  // It can be in evacuation although no answer comes.
-  if (isOn) Evacuation.begin([props.device]);
-  // Also after a failure the next command waits its time.
-  controller.lastFireCmdStamp = Date.now();
-  log.console(
-    SUB_MODULE,
-    "FIRE_MODE_INFO_VALUE",
-    `  CONTROLER S/N: [${props.serial}] CURRENT MODE: [${controller.fireState}] SET MODE: [${isOn}] COMMAND: [${kind}]`,
-  );
-  const sent =
-    kind === "MEMORY"
-      ? await writeFireModeMemory(props.idOnBus, header, isOn, line)
-      : await writeFireModeState(props.idOnBus, header, isOn ? 1 : 0, line);
+  const kind = getFireCommandKind(controller);
+  if (kind === "DOOR" && !isOn) {
+    Evacuation.acknowledgeEnd(props.device);
+    return ok("Fire mode sync skipped: the door has locked by itself");
+  }
+  // A door that is held open gets a command every few seconds.
+  if (fireOnPending || !isOn)
+    log.console(
+      SUB_MODULE,
+      "FIRE_MODE_INFO_VALUE",
+      `  CONTROLER S/N: [${props.serial}] CURRENT MODE: [${controller.fireState}] SET MODE: [${isOn}] COMMAND: [${kind}]`,
+    );
+  const sent = await command(kind, props.idOnBus, bus, isOn);
   if (!isOk(sent)) {
     const details = `  S/N: [${props.serial}] STATUS: [${sent.status}]`;
     log.console(SUB_MODULE, "FIRE_MODE_ERROR_VALUE", details);
-    controller.setErrorState("FIRE_MODE_ERROR_VALUE", details);
+    if (isRefused(sent)) controller.setErrorState("FIRE_MODE_ERROR_VALUE", details);
+    else controller.missFireCommand();
     return sent;
   }
+  controller.missedFireCmds = 0;
   if (isOn) controller.fireOnPending = false;
   else {
     Evacuation.acknowledgeEnd(props.device);
     // Until it tells that it has left, only its own sensors can hold it there.
     if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
   }
-  controller.setOnlineState();
+  if (props.inSystem) controller.setOnlineState();
+  // After the first command, for which others wait.
+  if (kind === "DOOR" && !fireOnPending && !controller.lastLockParams) await getLockParams(controller, bus);
   return ok("Sync mode done successsfully");
+}
+
+/**
+ * Evacuates whoever sits where the controller was seen last. That can be another device, so that its answer counts for
+ * nobody. Only one without fire mode refuses the command.
+ */
+async function evacuateAddress(controller: Controller, bus: Bus): Promise<BasicResponse> {
+  const { lastAddress } = controller;
+  const kind = controller.getTypeCode() === VANTEL_NET_TYPE ? "MEMORY" : "MODE_CMD";
+  const sent = await command(kind, lastAddress, bus, true);
+  if (isRefused(sent)) return command("DOOR", lastAddress, bus, true);
+  if (!isOk(sent)) controller.missFireCommand();
+  return sent;
+}
+
+async function command(
+  kind: FireCommandKind,
+  address: number | null,
+  { header, line }: Bus,
+  isOn: boolean,
+): Promise<BasicResponse> {
+  if (kind === "MEMORY") return writeFireModeMemory(address, header, isOn, line);
+  if (kind === "MODE_CMD") return writeFireModeState(address, header, isOn ? 1 : 0, line);
+  return setDoorState(address, header, 1, line);
+}
+
+/** It was there and said no. Everything else can be a lost answer. */
+function isRefused({ data, status }: BasicResponse): boolean {
+  return data instanceof VantelIncomingPacket ? answerOf(data).length > 0 : status === "ERROR_ACCESS_DENIED";
+}
+
+/** In milliseconds. Something else can hold up the next command, or an answer get lost, before the door locks. */
+function holdingTime({ lastLockParams }: Controller): number {
+  return Math.max((lastLockParams?.lockOpenTime ?? USUAL_OPENING) * 500, 500);
 }

@@ -169,7 +169,9 @@ export class ControllerManager {
     const address = wholeNumber(row.idOnBus);
     const isTaken = listed.some((one) => !known.includes(one) && one.props.idOnBus === address);
     const info = known.find((one) => one.info.flags)?.info;
-    return this.put(row, isTaken ? null : address, states.get(row.id), info);
+    const controller = this.put(row, address, states.get(row.id), info);
+    if (isTaken) controller.loseAddress();
+    return controller;
   }
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
@@ -204,7 +206,10 @@ export class ControllerManager {
     info?: ControllerInfo,
   ): Controller {
     const fields = { ...row, idOnBus, modePeriods, inSystem: true };
-    return this.place(new Controller(fields, this.services, { ...state, info, clearFlag: row }));
+    const formerAddress = wholeNumber(row.idOnBus);
+    return this.place(
+      new Controller(fields, this.services, { ...state, formerAddress, info, clearFlag: row }),
+    );
   }
 
   private place(controller: Controller): Controller {

@@ -2,6 +2,7 @@ import { isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
+import { deviceWith } from "./props.ts";
 import type { Passport, ScanRecord } from "./types.ts";
 
 /** A controller on the bus that the list doesn't hold. */
@@ -24,12 +25,17 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
     owners.set(idOnBus, controller);
     if (controller) {
       controller.info = withPassport(controller.info, passport.data);
-      controller.props.idOnBus = idOnBus;
+      controller.joinBus(idOnBus);
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {
-    const { idOnBus } = controller.props;
-    if (idOnBus !== null && owners.has(idOnBus) && owners.get(idOnBus) !== controller) takeOffBus(controller);
+    const { lastAddress } = controller;
+    if (lastAddress === null || !owners.has(lastAddress) || owners.get(lastAddress) === controller) continue;
+    const stranger = strangers.find(({ idOnBus }) => idOnBus === lastAddress);
+    // It can have got the commands that were meant for this one, and has to hear of the end.
+    if (stranger && controller.isCommandedOpen)
+      controller.services.models.Evacuation.begin([deviceWith(stranger.passport.serial)]);
+    takeOffBus(controller);
   }
   return strangers;
 }
@@ -41,6 +47,6 @@ export function hasSerial({ props }: Controller, serial: string | number | null)
 
 function takeOffBus(controller: Controller): void {
   const { props } = controller;
-  props.idOnBus = null;
+  controller.loseAddress();
   if (props.inSystem && props.state === ControllerStates.ACTIVE) controller.setOfflineState(true);
 }

@@ -1,4 +1,4 @@
-import type { KeptLockTimes } from "../../models/lockTimes.ts";
+import type { StoredLockTimes } from "../../models/lockTimes.ts";
 import type { Models } from "../../models/registry.ts";
 import type { SyncOrigin } from "./cardWork.ts";
 import type { KnownEvent } from "./eventRing.ts";
@@ -17,7 +17,7 @@ export interface StoredState {
   actions: StoredAction[];
   /** Who has asked for a write of all cards that hasn't ended. */
   cardWrite?: SyncOrigin;
-  lockTimes?: KeptLockTimes & { isOwed: boolean };
+  lockTimes?: StoredLockTimes;
 }
 
 /** Takes as many statements for a whole bus as for one controller. */

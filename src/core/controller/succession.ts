@@ -14,23 +14,28 @@ export async function takeOverDoor(controller: Controller, former: ControllerRow
   const { connection, Controller, LockTime, ModePeriods, RequestedCardWrite } = services.models;
   const { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId } = former;
   const periods = await ModePeriods.table.findAll({ cntrlId: former.id });
-  const [times] = (await LockTime.table.findAll({ controllerId: former.id })).map(
-    ({ id, controllerId, ...kept }) => ({ ...kept, isOwed: true }),
-  );
+  const lockTimes = await lockTimesOf(controller, former);
   await connection.transaction(async () => {
     const settings = { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId };
     // The write of all cards clears the memory, too.
     unwrap(await Controller.setGlobalProps(props.id, { ...settings, clearMemory: false }));
     await ModePeriods.table.delete({ cntrlId: props.id });
     await ModePeriods.table.insertAll(periods.map(({ id, ...period }) => ({ ...period, cntrlId: props.id })));
-    await LockTime.table.delete({ controllerId: props.id });
-    if (times) await LockTime.table.insert({ ...times, controllerId: props.id });
+    if (lockTimes) unwrap(await LockTime.keep(props.id, lockTimes));
     unwrap(await RequestedCardWrite.ask(props.id, CORE));
   });
   controller.clearFlags.resetAll();
   controller.renew(unwrap(await Controller.getProps(props.id)));
   props.modePeriods = periods.length > 0 ? describePeriods(periods) : undefined;
   controller.modePeriodsSignature = null;
-  if (times) controller.takeLockTimes(times);
+  if (lockTimes) controller.takeLockTimes(lockTimes);
   invokeSyncIdentifiers(controller, undefined, CORE);
+}
+
+/** As the former device has told them last. This one has yet to take them. */
+async function lockTimesOf({ services }: Controller, { id: controllerId }: ControllerRow) {
+  const stored = await services.models.LockTime.table.findOne({ controllerId });
+  if (!stored) return undefined;
+  const { lockOpenTime, waitForOpenTime, waitForLoseTime, readAt } = stored;
+  return { lockOpenTime, waitForOpenTime, waitForLoseTime, readAt, isOwed: true };
 }

@@ -12,7 +12,7 @@ const HURRIED_ANSWER = 300;
 /** How often a request goes out again as soon as its answer is overdue, before somebody slow is waited for. */
 const QUICK_TRIES = 2;
 
-const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
+export const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 
 /**
  * One connection of a converter's line, from its opening until it closes. Whatever began on it ends with it: its
@@ -24,7 +24,7 @@ export class Connection implements Line {
   /** How many requests have gone out. */
   sent = 0;
   private isOver = false;
-  private readonly answerTime = new AnswerTime();
+  readonly answerTime = new AnswerTime();
 
   constructor(
     readonly client: VantelClient,
@@ -51,9 +51,9 @@ export class Connection implements Line {
   }
 
   /** For commands that can't wait for controllers that may not be there. A slow answer makes nobody silent. */
-  hurry(): Line {
+  hurry(wait = HURRIED_ANSWER): Line {
     const write: Line["write"] = (data, withResponse, _, findReply) =>
-      this.send([data, withResponse, HURRIED_ANSWER, findReply], () => {});
+      this.send([data, withResponse, wait, findReply], () => {});
     return { connState: this.connState, props: this.props, write };
   }
 

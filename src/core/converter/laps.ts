@@ -2,10 +2,9 @@ import { type BasicResponse, isOk } from "../../utils/response.ts";
 import {
   type Bus,
   type Controller,
-  getFireCommandKind,
+  isFireCommandDue,
   pushBasicInfo,
   type Run,
-  setDoorState,
   syncEventsThread,
   syncFireModeTask,
   syncGenericInfoTask,
@@ -39,27 +38,18 @@ interface Lap {
 export const laps: Readonly<Record<LapStep, Lap>> = {
   SYNC_CONTROLLER_EVENTS: { visit: readJournal },
   PULL_CONTROLLER_INFO: { visit: pullInfo, end: "CONTROLLER_PULL_INFO_END" },
-  SYNC_CONTROLLER_FIRE_MODE: { visit: syncFireMode, end: "CONTROLLER_SYNC_FIRE_MODE_END" },
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
-  FIRE_MODE_ACTION: { visit: openForEvacuation },
 };
 
-/** Tells a controller what it has missed: the fire, if it has restarted or was away, or the end of one. */
+/** Tells a controller what it has missed of a fire. It has just answered, so it can take its time. */
 export async function remindOfFire(
   converter: ConvertorClass,
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  const { fireOffPending, fireOnPending, status } = controller;
-  if (status !== "ONLINE") return;
-  if (converter.internalMode !== ConverteMode.FIRE) {
-    if (fireOffPending) await syncFireMode(converter, controller, bus);
-  } else if (fireOnPending) await evacuate(converter, controller, bus);
-}
-
-export async function evacuate(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
-  await syncFireMode(converter, controller, bus);
-  await openForEvacuation(converter, controller, bus);
+  const isFire = converter.internalMode === ConverteMode.FIRE;
+  if (controller.status === "ONLINE" && isFireCommandDue(controller, isFire))
+    await syncFireMode(converter, controller, bus);
 }
 
 /** One that has just come to the bus shows its clock first: without it nobody knows how old its records are. */
@@ -86,8 +76,12 @@ async function pullInfo({ props }: ConvertorClass, controller: Controller, turn:
   controller.setRepairState("CONTROLLER_PULL_INFO_DEBUG", details);
 }
 
-async function syncFireMode(converter: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
-  wishForFireMode(converter, controller);
+export async function syncFireMode(
+  converter: ConvertorClass,
+  controller: Controller,
+  bus: Bus,
+): Promise<void> {
+  if (controller.props.inSystem) wishForFireMode(converter, controller);
   const { status } = await syncFireModeTask(controller, bus);
   log.trace(
     SUB_MODULE,
@@ -120,12 +114,6 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
 /** The stored wish may be an old one: it follows the converter before each use. */
 function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller): void {
   log.watch(SUB_MODULE, props.updateModes({ fireMode: internalMode === ConverteMode.FIRE }));
-}
-
-/** Controllers without mode support are evacuated by opening their doors, again and again. */
-async function openForEvacuation(_: ConvertorClass, controller: Controller, bus: Bus): Promise<void> {
-  if (getFireCommandKind(controller) !== "DOOR") return;
-  if (isOk(await setDoorState(controller, bus, 1))) controller.fireOnPending = false;
 }
 
 function serials(converter: { serial?: string }, { props }: Controller): string {

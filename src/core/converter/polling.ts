@@ -7,8 +7,9 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { BusScan } from "./busScan.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
+import { nextToTell } from "./evacuation.ts";
 import { getControllerInfoOrign } from "./information.ts";
-import { evacuate, type LapStep, laps, remindOfFire, type Turn } from "./laps.ts";
+import { type LapStep, laps, remindOfFire, syncFireMode, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
@@ -23,6 +24,9 @@ const LONGEST_VISIT = 1000;
 
 /** In milliseconds, for all doors together between two laps. Whoever reports a fire waits for so long. */
 const LONGEST_WRITING = 3000;
+
+/** In milliseconds. So long doors are held open in a fire before the rest of the work has its turn. */
+const LONGEST_HOLD = 100;
 
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
@@ -54,7 +58,7 @@ export class Polling {
   ) {
     this.bus = { header: HEADER_BYTE, line: connection };
     this.turn = this.takeTurn();
-    converter.scheduler.connect(converter.internalMode);
+    converter.scheduler.connect();
     void this.run();
   }
 
@@ -64,8 +68,10 @@ export class Polling {
     return {
       ...this.bus,
       goOn: async (controller, run) => {
-        if (converter.scheduler.pace !== "patient") return undefined;
-        const mayGoOn = async () => controller.status !== "WAIT_REPAIR" && this.makeWay();
+        if (!converter.scheduler.isPatient) return undefined;
+        const { internalMode } = converter;
+        // Nothing is written in a fire.
+        const mayGoOn = () => controller.status !== "WAIT_REPAIR" && converter.internalMode === internalMode;
         return controller.runs.goOn(run, connection, (begun) => this.lend(begun, mayGoOn, timeLeft));
       },
     };
@@ -124,8 +130,7 @@ export class Polling {
     const { controllersManager } = this.converter;
     controllersManager.leaveBus();
     const loaded = this.loadControllers();
-    // Until a controller is found, there is nobody to make way for.
-    await this.goOnWithScan(async () => this.connection.isOpen);
+    await this.goOnWithScan();
     // After a start there is nobody to poll yet, but soon will be.
     if (controllersManager.listMap.size === 0) await Promise.race([loaded, delay(LONGEST_VISIT)]);
   }
@@ -135,13 +140,16 @@ export class Polling {
     const { scheduler } = converter;
     while (true) {
       const { sent } = this.connection;
-      const step = scheduler.next(converter.internalMode);
+      const step = scheduler.next();
       if (step === "PULL_CONVERTER_INFO") this.scan ??= new BusScan(converter, this.connection);
       else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
       else await this.lap(step);
-      if (scheduler.pace === "patient") await this.askSilent();
+      if (scheduler.isPatient) await this.askSilent();
       // A long one goes on between the other steps.
-      if (this.scan && scheduler.pace === "patient" && (await this.nextTurn())) await this.goOnWithScan();
+      if (this.scan && scheduler.isPatient) {
+        await this.nextTurn();
+        await this.goOnWithScan();
+      }
       // A step with nothing to send takes no time, but the rest of the server needs some.
       if (this.connection.sent === sent) await this.tick();
     }
@@ -171,36 +179,38 @@ export class Polling {
     return isOk(loaded);
   }
 
-  private async goOnWithScan(mayGoOn = () => this.makeWay()): Promise<void> {
+  private async goOnWithScan(): Promise<void> {
     this.scan ??= new BusScan(this.converter, this.connection);
-    if (await this.scan.goOn((run) => this.lend(run, mayGoOn))) this.scan = undefined;
+    if (await this.scan.goOn((run) => this.lend(run))) this.scan = undefined;
   }
 
   /** Finds out whether the silent controllers are back. */
   private async askSilent(): Promise<void> {
     const { silence } = this.converter;
     for (let address = silence.next(); address !== undefined; address = silence.next()) {
-      if (!(await this.nextTurn())) return;
+      await this.nextTurn();
       await this.ask(address);
     }
   }
 
   /** In a fire it is told at the same time. */
   private async ask(idOnBus: number): Promise<void> {
-    const { controllersManager, internalMode } = this.converter;
-    const controller = [...controllersManager.listMap.values()].find(
-      ({ props }) => props.idOnBus === idOnBus,
-    );
-    if (controller && internalMode === "FIRE") await evacuate(this.converter, controller, this.bus);
-    const passport = await getControllerInfoOrign(this.bus, idOnBus);
+    const { connection, converter } = this;
+    const { controllersManager, internalMode, silence } = converter;
+    const controller = [...controllersManager.listMap.values()].find((one) => one.lastAddress === idOnBus);
+    const isFire = internalMode === "FIRE";
+    // Meanwhile others have to be held open.
+    const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
+    if (controller && isFire) await syncFireMode(converter, controller, bus);
+    const passport = await getControllerInfoOrign(bus, idOnBus);
     if (isOk(passport))
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
+    else if (silence.has(idOnBus)) silence.miss(idOnBus);
   }
 
   /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
   private async readAndWrite(journals: "SYNC_CONTROLLER_EVENTS"): Promise<void> {
     await this.lap(journals);
-    if (this.converter.scheduler.pace !== "patient") return;
     const timeLeft = countdown(LONGEST_WRITING);
     // Once a door has all its cards the next one can begin. It needs a moment to list them.
     for (let pauses = 0; pauses < 2; ) {
@@ -217,22 +227,25 @@ export class Polling {
     const waiting = controllersToWrite(converter, this.lastWritten);
     for (const controller of waiting) {
       // The one that gets all its cards comes last, and the others leave it some time.
-      const share = () => timeLeft() - (controller.fullWrite ? 0 : LONGEST_VISIT);
+      const isLeftTime = waiting.some((one) => one !== controller && one.fullWrite);
+      const share = () => timeLeft() - (isLeftTime ? LONGEST_VISIT : 0);
       if (share() <= 0) continue;
-      if (!(await this.nextTurn())) return false;
+      await this.nextTurn();
       this.lastWritten = controller;
       await write(converter, controller, this.takeTurn(share)).catch((error) => log.fault(SUB_MODULE, error));
     }
-    return waiting.length > 0 && converter.scheduler.pace === "patient";
+    return waiting.length > 0;
   }
 
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
-    const { controllersManager, scheduler, silence } = this.converter;
+    const { controllersManager, internalMode, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
-    let isWholeBus = scheduler.pace === "urgent";
-    const turn = scheduler.isEvacuating ? { ...this.turn, line: this.connection.hurry() } : this.turn;
-    while (await this.nextTurn()) {
+    let isWholeBus = !scheduler.isPatient;
+    // In a fire a missed answer puts nobody aside.
+    if (internalMode === "FIRE") for (const one of controllersManager.listMap.values()) one.endRepair();
+    while (true) {
+      await this.nextTurn();
       const controller = controllersManager.getNextActiveController(isWholeBus);
       if (!controller) return end && log.trace(SUB_MODULE, end);
       isWholeBus = false;
@@ -241,42 +254,53 @@ export class Polling {
         continue;
       }
       // Those behind a controller that causes a fault need their visit too.
-      await visit(this.converter, controller, turn).catch((error) => log.fault(SUB_MODULE, error));
-      if (scheduler.pace === "patient") await remindOfFire(this.converter, controller, this.bus);
+      await visit(this.converter, controller, this.turn).catch((error) => log.fault(SUB_MODULE, error));
+      await remindOfFire(this.converter, controller, this.bus);
     }
   }
 
   /** Lends the line to a long run, until it ends or others have waited for long enough. */
-  private async lend(
-    run: LongRun,
-    mayGoOn: () => Promise<boolean>,
-    timeLeft = countdown(LONGEST_VISIT),
-  ): Promise<void> {
-    while ((await run.needsLine()) && timeLeft() > 0 && (await mayGoOn()))
+  private async lend(run: LongRun, mayGoOn = () => true, timeLeft = countdown(LONGEST_VISIT)): Promise<void> {
+    while ((await run.needsLine()) && timeLeft() > 0) {
+      await this.makeWay();
+      if (!mayGoOn()) return;
       await run.exchange(this.connection);
+    }
   }
 
-  /** Visits wait for their ticks, unless there was nothing to send. Answers whether the step under way goes on. */
-  private async nextTurn(): Promise<boolean> {
+  /** Visits wait for their ticks, unless there was nothing to send. */
+  private async nextTurn(): Promise<void> {
     const { scheduler } = this.converter;
     const { sent } = this.connection;
     if (sent !== this.counted) this.visitsLeft = Math.max(this.visitsLeft - 1, 0);
     this.counted = sent;
-    while (this.visitsLeft < 1 && scheduler.pace === "patient") {
+    while (this.visitsLeft < 1 && scheduler.isPatient) {
       await this.tick();
       this.visitsLeft += VISITS_A_TICK;
     }
-    return this.makeWay();
+    await this.makeWay();
   }
 
-  /** Lets operators' commands out first. Answers whether the step under way goes on. */
-  private async makeWay(): Promise<boolean> {
+  /** Lets evacuations out first, and then operators' commands. */
+  private async makeWay(): Promise<void> {
     const { queue, scheduler } = this.converter;
     while (true) {
       if (!this.connection.isOpen) await this.tick();
-      const command = scheduler.pace === "patient" ? queue.take() : undefined;
-      if (!command) return scheduler.pace !== "over";
+      await this.tellOfFire();
+      const command = scheduler.isPatient ? queue.take() : undefined;
+      if (!command) return;
       command.answer(await this.execute(command));
+    }
+  }
+
+  /** Nothing comes before those that have heard nothing of a fire yet, or of its end. */
+  private async tellOfFire(): Promise<void> {
+    const { connection, converter } = this;
+    const timeLeft = countdown(LONGEST_HOLD);
+    while (connection.isOpen) {
+      const controller = nextToTell(converter);
+      if (!controller || (controller.lastFireCmdStamp > 0 && timeLeft() <= 0)) return;
+      await syncFireMode(converter, controller, { ...this.bus, line: connection.hurry() });
     }
   }
 

@@ -1,11 +1,15 @@
 import { createServer, type Server, type Socket } from "node:net";
 import { isOk } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
 import { setting } from "../settings.ts";
+import type { ConverterInfo } from "../vantelProtocol.ts";
 import { ConverterType, getTypeNum } from "../vantelTypes.ts";
 import { failures, log } from "./log.ts";
 import type { Merge } from "./merge.ts";
+import type { ConverterPool } from "./pool.ts";
+import { mayReplace } from "./rivals.ts";
 
 const SUB_MODULE = "CREATE_TCP_SERVER";
 
@@ -17,8 +21,11 @@ export class DialIns {
   /** Those that haven't told yet who they are. */
   private readonly callers = new Map<ConvertorClass, Promise<void>>();
 
+  private readonly turns = new Turns();
+
   constructor(
     private readonly services: ControllerServices,
+    private readonly pool: ConverterPool,
     private readonly merge: Merge,
   ) {}
 
@@ -77,8 +84,23 @@ export class DialIns {
   private async welcome(caller: ConvertorClass): Promise<void> {
     const info = await caller.assaignClient();
     if (isOk(info) && getTypeNum(info.data.type) !== ConverterType.Undefined)
-      await this.merge.admit(caller, info.data);
+      await this.admit(caller, info.data);
     else await caller.client?.close();
+  }
+
+  /** Anybody can name the number of a converter, too. Meanwhile the line may come to somebody else, and is asked again. */
+  private async admit(caller: ConvertorClass, info: ConverterInfo): Promise<void> {
+    const { serial } = info;
+    const holder = this.pool.getConverter(serial);
+    const line = holder?.client;
+    if (holder && !(await mayReplace(holder, caller))) return void (await caller.client?.close());
+    const isAdmitted = await this.turns.take(serial, async () => {
+      if (this.pool.getConverter(serial)?.client !== line) return false;
+      await line?.close();
+      await this.merge.admit(caller, info);
+      return true;
+    });
+    if (!isAdmitted) await this.admit(caller, info);
   }
 }
 

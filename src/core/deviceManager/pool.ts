@@ -1,6 +1,7 @@
 import { type Controller, FireReason } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
+import { isSameNumber } from "./number.ts";
 
 /** What is known of a converter now. Its line can hold a key, which must not leave the server. */
 export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];
@@ -32,6 +33,11 @@ export class ConverterPool {
     const commanded = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
     // Commanded as well, they don't tell when their inputs open. Where there are no others, that has to be ended, too.
     return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
+  }
+
+  /** By the number that the device itself tells. */
+  getConverter(serial: string | undefined): ConvertorClass | undefined {
+    return [...this.workList.values()].find(({ props }) => isSameNumber(props.serial, serial));
   }
 
   /** Of two with the same id the one that is polled: the other was only found on a bus. */

@@ -15,13 +15,10 @@ test.each([
 test.each([
   // Other programs write something else into the square brackets.
   ["[0000AABBCCDD](171,52719)", "000000ABCDEF"],
-  ["[Office (1)](171,52719)", "[Office (1)](171,52719)"],
+  ["[Office (1)](171,52719)", "000000ABCDEF"],
   ["(1,2)", "000000010002"],
-  ["[](256,1)", "[](256,1)"],
-  ["[](171,99999)", "[](171,99999)"],
-  ["[](171)", "[](171)"],
+  ["[](256,1)", undefined],
+  ["[](171,99999)", undefined],
+  ["[](171)", undefined],
+  ["171,52719", undefined],
 ])("%s is read as %s", (cell, number) => expect(cardNumber(cell)).toBe(number));
-
-test("a cell without round brackets holds no card", () => {
-  expect(() => cardNumber("171,52719")).toThrow("[171,52719]");
-});

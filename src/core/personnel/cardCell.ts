@@ -10,12 +10,11 @@ export function cardCell(number: string): string {
   return `[${emMarineNumber(text) === number.padStart(12, "0") ? "" : number}](${text})`;
 }
 
-/** A cell whose text is no number of a card stays as it is, and the table of cards refuses it. */
-export function cardNumber(cell: string): string {
-  const [, whole, text] = /^[^(]*?(?:\[([\dA-F]{12})\])?\((.*)\)/is.exec(cell) ?? [];
-  if (text === undefined) throw new Error(`The card [${cell}] has no number in round brackets.`);
+/** Nothing where there is no number in the last round brackets. Other programs write anything before them. */
+export function cardNumber(cell: string): string | undefined {
+  const [, whole, text = ""] = /(?:\[([\dA-F]{12})\])?\(([^()]*)\)[^()]*$/i.exec(cell) ?? [];
   if (whole && codeHex2Txt(whole) === text) return whole.toUpperCase();
-  return emMarineNumber(text) ?? cell;
+  return emMarineNumber(text);
 }
 
 /** 12 hexadecimal digits, if the text is an EM-Marine number. */

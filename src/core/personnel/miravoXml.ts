@@ -1,11 +1,6 @@
 import { XMLParser, XMLValidator } from "fast-xml-parser";
 import { IdentifierModeFlags } from "../vantelTypes.ts";
-import { newCard, type WorkerRecord } from "./workerRecord.ts";
-
-export interface DepartmentRecord {
-  name: string;
-  workers: WorkerRecord[];
-}
+import { type FileRecord, newCard } from "./workerRecord.ts";
 
 interface Group {
   Name?: string;
@@ -20,13 +15,13 @@ const parser = new XMLParser({
   isArray: (name) => ["Group", "User", "Card"].includes(name),
 });
 
-/** The departments of an export, with their people. Nothing when it has none. */
-export function departmentsOfMiravo(xml: string): DepartmentRecord[] | undefined {
+/** The departments of an export, each followed by its people. Nothing when it has none. */
+export function workersOfMiravo(xml: string): FileRecord[] | undefined {
   if (XMLValidator.validate(xml) !== true) return undefined;
   const { Export } = parser.parse(xml) as { Export?: { Base?: { Group?: Group[] } } };
-  return Export?.Base?.Group?.map(({ Name: name = "", User: users = [] }) => ({
-    name,
-    workers: users.map((user) => ({
+  return Export?.Base?.Group?.flatMap(({ Name: name = "", User: users = [] }) => [
+    { newDepartment: name },
+    ...users.map((user) => ({
       fullName: user.Name,
       shortName: "",
       position: user.Pos,
@@ -34,12 +29,13 @@ export function departmentsOfMiravo(xml: string): DepartmentRecord[] | undefined
       inGroup: false,
       isGuest: false,
       state: 1,
+      department: { name },
       identifiers: (user.Card ?? []).map(({ Num = "" }) => ({
         ...newCard(numberOfKey(Num)),
         modeType: IdentifierModeFlags.SHORT,
       })),
     })),
-  }));
+  ]);
 }
 
 /** A key has its lowest byte first. Of the highest three, nothing is known to controllers that compare short numbers. */

@@ -8,7 +8,7 @@ import { type CardRecord, newCard, type WorkerRecord } from "./workerRecord.ts";
 interface Card {
   /** The person's number there. */
   person: string;
-  /** Empty on the row of somebody without a card. */
+  /** Empty on the row of somebody without a card, where the file can have zeros. */
   number: string;
   pin: string;
   fullName: string;
@@ -25,8 +25,8 @@ const fixed = { shortName: "", accessTypeSource: "department", isGuest: false, s
 
 /** Nothing when the columns are separated by something else. */
 export function workersOfPellion(workers: readonly Row[][]): WorkerRecord[] | undefined {
-  if (workers.length > 0 && workers.every(([row]) => row?.length === 1)) return undefined;
-  const { people, leftOut } = peopleOf(workers.map(([row = []]) => cardOf(row)));
+  if (workers.length > 0 && workers.every(([row]) => row?.cells.length === 1)) return undefined;
+  const { people, leftOut } = peopleOf(workers.map(([row]) => cardOf(row?.cells.map(String) ?? [])));
   return [
     ...people.map(({ cards, comments }, place) => ({
       ...fixed,
@@ -34,18 +34,15 @@ export function workersOfPellion(workers: readonly Row[][]): WorkerRecord[] | un
       description: comments.join("; "),
       identifiers: cards.filter(({ number }) => number !== "").map(identifierOf),
     })),
-    ...leftOut.map(({ fullName, number }) => ({
-      fullName,
-      leftOut: `The card [${number}] belongs to somebody before.`,
-    })),
+    ...leftOut.map(({ fullName, number: doubledCard }) => ({ fullName, doubledCard })),
   ];
 }
 
-function cardOf(row: Row): Card {
-  const [person = "", number = "", pin = "", , , , fullName = "", comment = ""] = row.map(String);
+function cardOf(cells: readonly string[]): Card {
+  const [person = "", number = "", pin = "", , , , fullName = "", comment = ""] = cells;
   return {
     person,
-    number: withoutBlanks(number),
+    number: /[^0,\s]/.test(number) ? withoutBlanks(number) : "",
     pin: withoutBlanks(pin),
     fullName: withoutBlanks(fullName) && fullName,
     comment,

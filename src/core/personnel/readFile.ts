@@ -8,10 +8,13 @@ import type { FileKind, readers } from "./readers.ts";
 /** A small file can unpack to gigabytes. */
 const MEMORY_MB = 1024;
 
+/** Others wait for their turn. */
+const LONGEST_READ_MS = 60_000;
+
 /** Each thread may take as much, so that there is only one at a time. */
 const reads = new Turns();
 
-export type RecordsOf<Kind extends FileKind> = NonNullable<Awaited<ReturnType<(typeof readers)[Kind]>>>;
+type ReadBy<Kind extends FileKind> = Awaited<ReturnType<(typeof readers)[Kind]>>;
 
 /**
  * Has a file of people read in a thread of its own: that would hold the event loop for seconds, and to hand over what is in
@@ -20,26 +23,34 @@ export type RecordsOf<Kind extends FileKind> = NonNullable<Awaited<ReturnType<(t
 export function readFile<Kind extends FileKind>(
   kind: Kind,
   path: string,
-): Promise<RecordsOf<Kind> | undefined> {
-  return reads.take("file", () => readAlone(kind, path));
+  longestMs = LONGEST_READ_MS,
+): Promise<ReadBy<Kind>> {
+  return reads.take("file", () => readAlone(kind, path, longestMs));
 }
 
 async function readAlone<Kind extends FileKind>(
   kind: Kind,
   path: string,
-): Promise<RecordsOf<Kind> | undefined> {
+  longestMs: number,
+): Promise<ReadBy<Kind>> {
   const { port1: ours, port2: port } = new MessageChannel();
   const thread = startThread(new URL("./readerThread", import.meta.url), {
     workerData: { kind, path, port },
     transferList: [port],
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
   });
-  await once(thread, "exit");
+  let isLate = false;
+  const limit = setTimeout(() => {
+    isLate = true;
+    void thread.terminate();
+  }, longestMs);
+  await once(thread, "exit").finally(() => clearTimeout(limit));
+  if (isLate) throw new Error("It takes too long to read the file.");
   const records: unknown[] = [];
   for (let part = receiveMessageOnPort(ours); part; part = receiveMessageOnPort(ours)) {
-    if (!part.message) return undefined;
+    if (!Array.isArray(part.message)) return part.message;
     records.push(...part.message);
     await nextRound();
   }
-  return records as RecordsOf<Kind>;
+  return records as ReadBy<Kind>;
 }

@@ -14,11 +14,13 @@ setInterval(() => {
 }, 20).unref();
 
 const { kind, path, port } = workerData as { kind: FileKind; path: string; port: MessagePort };
-const records: unknown[] | undefined = await readers[kind](await readFile(path));
-// Whose name is part of a name that is there already is refused as a namesake, but not the other way round: short names
-// come first. Departments keep their order.
-const nameLength = (record: unknown) => Number((record as WorkerRecord | null)?.fullName?.length ?? 0);
-records?.sort((first, second) => nameLength(first) - nameLength(second));
-if (!records) port.postMessage(undefined);
-for (let start = 0; start < (records?.length ?? 0); start += PORTION)
-  port.postMessage(records?.slice(start, start + PORTION));
+const read = await readers[kind](await readFile(path));
+if (Array.isArray(read)) {
+  const records: unknown[] = read;
+  // Whose name is part of a name that is there already is refused as a namesake, but not the other way round: short names
+  // come first. Departments have none, and keep their order.
+  const nameLength = (record: unknown) => Number((record as WorkerRecord | null)?.fullName?.length ?? 0);
+  records.sort((first, second) => nameLength(first) - nameLength(second));
+  for (let start = 0; start < records.length; start += PORTION)
+    port.postMessage(records.slice(start, start + PORTION));
+} else port.postMessage(read);

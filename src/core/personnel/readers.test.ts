@@ -1,6 +1,7 @@
 import ExcelJS from "exceljs";
 import { describe, expect, test } from "vitest";
 import { readers } from "./readers.ts";
+import type { WorkerRecord } from "./workerRecord.ts";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 
@@ -15,7 +16,8 @@ function windows1251(text: string): Uint8Array {
 const titles = "Department,Position,Last name,First name,Middle name,Birthday,Comment,Card\n";
 
 describe("our own sheet", () => {
-  const read = (rows: string) => readers.csv(bytes(`\uFEFF${titles}${rows}`));
+  const read = async (rows: string, titleRow = titles) =>
+    (await readers.csv(bytes(`\uFEFF${titleRow}${rows}`))) as WorkerRecord[];
 
   test("brings somebody with all cards whose rows stand together", async () => {
     const rows = [
@@ -39,18 +41,43 @@ describe("our own sheet", () => {
       identifiers: [{ number: "000000ABCDEF", active: 1 }, { number: "000000ABCDF0" }],
     });
     expect(boris).toMatchObject({
-      ...{ fullName: "Berg Boris Carl", birthday: Date.UTC(1990, 11, 31), identifiers: [] },
+      ...{ fullName: "Berg Boris Carl", birthday: new Date(1990, 11, 31, 12).getTime(), identifiers: [] },
       ...{ sex: null, state: 1, isGuest: false },
     });
     expect(again).toMatchObject({ fullName: "Berg Anna", identifiers: [] });
   });
 
-  test.each(["31.13.1990", "1990", "soon"])("%s is no birthday", async (birthday) => {
-    await expect(read(`,,Berg,Anna,,${birthday}`)).rejects.toThrow(`[${birthday}]`);
+  test("may have semicolons between its columns", async () => {
+    const rows = '"Berg";Anna;;;"a;b, c";[](171,52719);;;;;;;ЛОЖЬ';
+    const titleRow =
+      "Department;Position;Last name;First name;Middle name;Birthday;Comment;Card;Add;Description";
+    const [anna] = await read(`;;${rows}`, `${titleRow};Sex;Personal number;State;Img;Is Guest\r\n`);
+    const identifiers = [{ number: "000000ABCDEF" }];
+    expect(anna).toMatchObject({ fullName: "Berg Anna", comment: "a;b, c", isGuest: false, identifiers });
+  });
+
+  test.each(["Name;Card\n", "\n", ",,Last name\n", ""])(
+    "begins with our titles, not with %j",
+    async (titleRow) => {
+      const ours = expect.arrayContaining(["Department", "Card", "Is Guest"]);
+      expect(await read("Berg;1", titleRow)).toEqual({ titles: ours });
+    },
+  );
+
+  test("names all cells that can't be read", async () => {
+    const birthdays = ["31.02.1980", "31.13.1990", "1990", "soon"];
+    const rows = birthdays.map((birthday) => `,,Berg,Anna,${birthday},${birthday}`);
+    const cells = [
+      ...birthdays.map((text, index) => ({ row: index + 3, title: "Birthday", text })),
+      { row: 7, title: "Card", text: "171,52719" },
+    ];
+    expect(await read(["", ...rows, ',,Berg,Boris,,,,"171,52719"'].join("\n"))).toEqual({ cells });
   });
 
   test("in another encoding is refused", async () => {
-    await expect(readers.csv(windows1251(`${titles},,Иванов`))).rejects.toThrow("UTF-8");
+    const sheet = `${titles},,Иванов`;
+    expect(await readers.csv(windows1251(sheet))).toEqual({ encoding: "UTF-8" });
+    expect(() => readers.xml(windows1251(sheet))).toThrow("UTF-8");
   });
 });
 
@@ -61,13 +88,14 @@ test("a workbook counts by what its cells show", async () => {
   const link = { text: "[x](171,52719)", hyperlink: "http://cards" };
   sheet.addRows([
     ["Anything"],
-    [" A,B ", 5, name, { formula: "A1", result: "Anna" }, null, new Date(0), " x ", link],
+    [" A,B ", 5, name, { formula: "A1", result: "Anna" }, null, new Date(Date.UTC(1990, 1, 3)), " x ", link],
     [" A,B ", "5", "Berg", "Anna", null, null, null, "[](1,2)"],
   ]);
   const workers = await readers.miravoXlsx(new Uint8Array(await workbook.xlsx.writeBuffer()));
   expect(workers).toMatchObject([
     {
-      ...{ fullName: "Berg Anna", department: { name: "A,B" }, position: "5", birthday: 0, comment: "x" },
+      ...{ fullName: "Berg Anna", department: { name: "A,B" }, position: "5", comment: "x" },
+      birthday: new Date(1990, 1, 3, 12).getTime(),
       identifiers: [{ number: "000000ABCDEF" }, { number: "000000010002" }],
     },
   ]);
@@ -102,9 +130,10 @@ describe("XML", () => {
     const xml = `<?xml version="1.0" encoding="windows-1251"?><Export><Base><Group Name="Охрана">
       <User Name="Иванов Иван" Pos="x"><Card Num="EF CD AB 00 00 00"/></User></Group></Base></Export>`;
     const expected = [
+      { newDepartment: "Охрана" },
       {
-        name: "Охрана",
-        workers: [{ fullName: "Иванов Иван", identifiers: [{ number: "ABCDEF", modeType: 5 }] }],
+        ...{ fullName: "Иванов Иван", department: { name: "Охрана" } },
+        identifiers: [{ number: "ABCDEF", modeType: 5 }],
       },
     ];
     expect(readers.miravoXml(windows1251(xml))).toMatchObject(expected);
@@ -126,6 +155,8 @@ describe("Pellion", () => {
       "5;171,52720;;;;;Иванов;",
       ";;;;;;;nobody",
       "7;171,99999;12ab;;;;Boris;",
+      "8;000,00000;;;;;Carl;",
+      "9;000000000000;;;;;David;",
     );
     expect(workers).toMatchObject([
       {
@@ -138,7 +169,9 @@ describe("Pellion", () => {
       { fullName: "#3", identifiers: [{ number: "12E456", modeType: 5 }] },
       { fullName: "#2", description: "nobody", identifiers: [] },
       { fullName: "Boris", identifiers: [{ number: "171,99999", pinCode: Number.NaN }] },
-      { fullName: "Иванов", leftOut: expect.stringContaining("171,52720") },
+      { fullName: "Carl", identifiers: [] },
+      { fullName: "David", identifiers: [] },
+      { fullName: "Иванов", doubledCard: "171,52720" },
     ]);
   });
 

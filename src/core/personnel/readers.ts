@@ -1,22 +1,25 @@
 import { isUtf8 } from "node:buffer";
-import { departmentsOfMiravo } from "./miravoXml.ts";
+import type { FileFault } from "./fileFault.ts";
+import { workersOfMiravo } from "./miravoXml.ts";
 import { workersOfPellion } from "./pellion.ts";
 import { parseDataXLSXandCSVtoJSON } from "./sheetReader.ts";
-import type { WorkerRecord } from "./workerRecord.ts";
-import { workerOfMiravoSheet, workerOfSheet } from "./workersSheet.ts";
+import type { FileRecord, WorkerRecord } from "./workerRecord.ts";
+import { workersOfMiravoSheet, workersOfSheet } from "./workersSheet.ts";
 import { workersOfXml } from "./workersXml.ts";
 
-/** What each kind of file holds. Nothing when it is a file of another kind. */
+type Read = FileRecord[] | FileFault | undefined;
+
+/** What each kind of file holds, or what is wrong with it. Nothing when it is a file of another kind. */
 export const readers = {
   json: (file: Uint8Array) => listOf(utf8(file)),
   xml: (file: Uint8Array) => workersOfXml(utf8(file)),
-  csv: async (file: Uint8Array) => (await parseDataXLSXandCSVtoJSON(utf8(file), "csv")).map(workerOfSheet),
-  miravoXml: (file: Uint8Array) => departmentsOfMiravo(utf8OrWindows1251(file)),
-  miravoXlsx: async (file: Uint8Array) =>
-    (await parseDataXLSXandCSVtoJSON(file, "xlsx")).map(workerOfMiravoSheet),
+  // Spreadsheet programs offer several encodings, and the one of the country first.
+  csv: async (file: Uint8Array) => (isUtf8(file) ? workersOfSheet(utf8(file)) : { encoding: "UTF-8" }),
+  miravoXml: (file: Uint8Array) => workersOfMiravo(utf8OrWindows1251(file)),
+  miravoXlsx: workersOfMiravoSheet,
   pellion: async (file: Uint8Array) =>
-    workersOfPellion(await parseDataXLSXandCSVtoJSON(utf8OrWindows1251(file), "csv", ";")),
-};
+    workersOfPellion((await parseDataXLSXandCSVtoJSON(utf8OrWindows1251(file), "csv", ";")).workers),
+} satisfies Record<string, (file: Uint8Array) => Read | Promise<Read>>;
 
 export type FileKind = keyof typeof readers;
 

@@ -4,36 +4,51 @@ import type { CellValue } from "exceljs";
 /** What a cell shows. An empty one shows an empty text. */
 export type Shown = string | Date;
 
-export type Row = readonly Shown[];
+export interface Row {
+  /** As spreadsheet programs count them. */
+  number: number;
+  cells: readonly Shown[];
+}
+
+export interface ReadSheet {
+  /** The first row. */
+  titles: readonly string[];
+  /** The people, each with the rows that stand together and agree about the person. */
+  workers: Row[][];
+}
 
 /** The columns that tell people apart: department, position and the three names. */
 const SIGNATURE = 5;
 
-/** The people of a sheet, each with the rows that stand together and agree about the person. */
 export async function parseDataXLSXandCSVtoJSON(
   ...sheet: [workbook: Uint8Array, format: "xlsx"] | [text: string, format: "csv", separator?: string]
-): Promise<Row[][]> {
+): Promise<ReadSheet> {
   const rows = sheet[1] === "xlsx" ? await rowsOfWorkbook(sheet[0]) : rowsOfText(sheet[0], sheet[2]);
+  const titles = rows[0]?.number === 1 ? (rows.shift()?.cells.map(String) ?? []) : [];
   const workers: Row[][] = [];
-  for (const row of rows.filter((row) => row.some((cell) => cell !== ""))) {
+  for (const row of rows.filter(({ cells }) => cells.some((cell) => cell !== ""))) {
     const worker = workers.at(-1);
     if (worker && comapareByNameSignature(worker[0], row)) worker.push(row);
     else workers.push([row]);
   }
-  return workers;
+  return { titles, workers };
 }
 
 export function comapareByNameSignature(first: Row | undefined, second: Row | undefined): boolean {
-  const signature = (row: Row) => JSON.stringify(row.slice(0, SIGNATURE));
+  const signature = ({ cells }: Row) => JSON.stringify(cells.slice(0, SIGNATURE));
   return first !== undefined && second !== undefined && signature(first) === signature(second);
 }
 
-/* Without the row of titles. */
+/** The titles alone, to find out what separates the columns. */
+export function titlesOfText(text: string, delimiter: string): string[] {
+  return parse(text, { ...csv, delimiter, to: 1 })[0] ?? [];
+}
+
+const csv = { record_delimiter: ["\r\n", "\n", "\r"], relax_column_count: true, relax_quotes: true };
 
 function rowsOfText(text: string, delimiter = ","): Row[] {
-  const ends = { record_delimiter: ["\r\n", "\n", "\r"] };
-  const options = { delimiter, ...ends, relax_column_count: true, relax_quotes: true, cast: withoutSign };
-  return parse(text, options).slice(1);
+  const rows: string[][] = parse(text, { ...csv, delimiter, cast: withoutSign });
+  return rows.map((cells, index) => ({ number: index + 1, cells }));
 }
 
 /** An apostrophe keeps spreadsheet programs from running a text that begins like a formula. */
@@ -48,7 +63,7 @@ async function rowsOfWorkbook(file: Uint8Array): Promise<Row[]> {
   const rows: Row[] = [];
   worksheets[0]?.eachRow(({ values }, number) => {
     // There is no column 0.
-    if (number > 1) rows.push(Array.from(values as CellValue[], shown).slice(1));
+    rows.push({ number, cells: Array.from(values as CellValue[], shown).slice(1) });
   });
   return rows;
 }

@@ -6,9 +6,12 @@ export interface WorkerRecord extends Partial<NewEmployee> {
   identifiers?: CardRecord | CardRecord[];
   /** Found by its name, or else made. */
   department?: NewDepartment;
-  /** Why the file itself keeps this person out. */
-  leftOut?: string;
+  /** The only card, which the file gives to somebody before. */
+  doubledCard?: string;
 }
+
+/** A department can stand by itself: nobody may be in it. */
+export type FileRecord = WorkerRecord | { newDepartment: string };
 
 export type CardRecord = NewIdentifier;
 

@@ -1,7 +1,14 @@
 import type { DetailedEmployee } from "../../models/employee.ts";
 import type { Cell, Sheet } from "../../utils/workbook.ts";
 import { cardCell, cardNumber } from "./cardCell.ts";
-import type { Row, Shown } from "./sheetReader.ts";
+import { type BadCell, type FileFault, LONGEST_LIST } from "./fileFault.ts";
+import {
+  parseDataXLSXandCSVtoJSON,
+  type ReadSheet,
+  type Row,
+  type Shown,
+  titlesOfText,
+} from "./sheetReader.ts";
 import { newCard, type WorkerRecord } from "./workerRecord.ts";
 
 /* The workers sheet: a row for each card of somebody, or one without a card. */
@@ -49,63 +56,106 @@ function dateOf(time: number | null): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
-/** Somebody out of our own sheet. The department stays behind. */
-export function workerOfSheet(rows: readonly Row[]): WorkerRecord {
-  const { position, comment, description, sex, personalNumber, state, imgDist, isGuest } = textsOf(rows[0]);
-  return {
-    ...personOf(rows),
-    position,
-    comment,
-    description,
-    sex: Number(sex) || null,
-    personalNumber,
-    state: Number(state) || 1,
-    imgDist,
-    isGuest: !/^(0|false)?$/i.test(isGuest),
-  };
+const ourTitles = Object.values(titles);
+
+/** German and Russian spreadsheet programs write semicolons between the columns. */
+const separators = [",", ";"];
+
+/** The people of our own sheet. Their departments stay behind. */
+export async function workersOfSheet(text: string): Promise<WorkerRecord[] | FileFault> {
+  const separator = separators.find((separator) => isOurs(titlesOfText(text, separator)));
+  if (!separator) return { titles: ourTitles };
+  return peopleOf(await parseDataXLSXandCSVtoJSON(text, "csv", separator), (rows, person) => {
+    const { position, comment, description, sex, personalNumber, state, imgDist, isGuest } = textsOf(rows[0]);
+    return {
+      ...person,
+      position,
+      comment,
+      description,
+      sex: Number(sex) || null,
+      personalNumber,
+      state: Number(state) || 1,
+      imgDist,
+      // The same programs translate it.
+      isGuest: !/^(0|false|falsch|ложь)?$/i.test(isGuest),
+    };
+  });
 }
 
-/** Somebody out of a workbook of Miravo, which has the first eight columns. */
-export function workerOfMiravoSheet(rows: readonly Row[]): WorkerRecord {
-  const { department, position, comment } = textsOf(rows[0]);
-  return {
-    ...personOf(rows),
-    department: { name: department.trim(), accessTypeSource: "allow" },
-    position: position.trim(),
-    comment: comment.trim(),
-    state: 1,
-    isGuest: false,
-  };
+/** The people of a workbook of Miravo, which has the first eight columns under titles of its own. */
+export async function workersOfMiravoSheet(workbook: Uint8Array): Promise<WorkerRecord[] | FileFault> {
+  return peopleOf(await parseDataXLSXandCSVtoJSON(workbook, "xlsx"), (rows, person) => {
+    const { department, position, comment } = textsOf(rows[0]);
+    return {
+      ...person,
+      department: { name: department.trim(), accessTypeSource: "allow" },
+      position: position.trim(),
+      comment: comment.trim(),
+      state: 1,
+      isGuest: false,
+    };
+  });
 }
 
-function personOf(rows: readonly Row[]) {
-  const { lastName, firstName, middleName } = textsOf(rows[0]);
-  return {
-    fullName: [lastName, firstName, middleName]
-      .map((name) => name.replace(/\s/g, ""))
-      .join(" ")
-      .trimEnd(),
-    shortName: "",
-    accessTypeSource: "department",
-    birthday: timeOf(rows[0]?.[names.indexOf("birthday")]),
-    identifiers: rows.flatMap((row) => {
-      const { card } = textsOf(row);
-      return card === "" ? [] : newCard(cardNumber(card));
-    }),
-  };
+/** The last columns may be missing. */
+function isOurs(given: readonly string[]): boolean {
+  const width = given.findLastIndex((title) => title.trim() !== "") + 1;
+  const isSame = (title: string, column: number) =>
+    title.trim().toLowerCase() === ourTitles[column]?.toLowerCase();
+  return width > 0 && given.slice(0, width).every(isSame);
 }
 
-function textsOf(row: Row = []) {
-  const texts = names.map((name, column) => [name, String(row[column] ?? "")]);
+/** Whoever mends a sheet wants to know of all bad cells at once. */
+function peopleOf(
+  { titles: given, workers }: ReadSheet,
+  recordOf: (rows: readonly Row[], person: WorkerRecord) => WorkerRecord,
+): WorkerRecord[] | FileFault {
+  const bad: BadCell[] = [];
+  /** Answers what is in a cell, unless it's empty. */
+  const read = <Value>(
+    row: Row | undefined,
+    name: keyof typeof titles,
+    interpret: (cell: Shown) => Value | undefined,
+  ) => {
+    const column = names.indexOf(name);
+    const cell = row?.cells[column] ?? "";
+    if (!row || cell === "") return undefined;
+    const value = interpret(cell);
+    if (value === undefined)
+      bad.push({ row: row.number, title: given[column] || titles[name], text: String(cell) });
+    return value;
+  };
+  const people = workers.map((rows) => {
+    const { lastName, firstName, middleName } = textsOf(rows[0]);
+    const fullName = [lastName, firstName, middleName].map((name) => name.replace(/\s/g, "")).join(" ");
+    return recordOf(rows, {
+      fullName: fullName.trimEnd(),
+      shortName: "",
+      accessTypeSource: "department",
+      birthday: read(rows[0], "birthday", timeOf) ?? null,
+      identifiers: rows.flatMap((row) => {
+        const number = read(row, "card", (cell) => cardNumber(String(cell)));
+        return number === undefined ? [] : newCard(number);
+      }),
+    });
+  });
+  return bad.length > 0 ? { cells: bad.slice(0, LONGEST_LIST) } : people;
+}
+
+function textsOf({ cells }: Pick<Row, "cells"> = { cells: [] }) {
+  const texts = names.map((name, column) => [name, String(cells[column] ?? "")]);
   return Object.fromEntries(texts) as Record<keyof typeof titles, string>;
 }
 
 /** A program that has stored the sheet again may have written "31.12.1990". */
-function timeOf(cell: Shown = ""): number | null {
-  if (cell === "") return null;
+function timeOf(cell: Shown): number | undefined {
   const text =
-    cell instanceof Date ? cell.toISOString() : cell.replace(/^(\d\d)\.(\d\d)\.(\d{4})$/, "$3-$2-$1");
-  const time = /^[+-]?\d{4,6}-\d\d-\d\d/.test(text) ? Date.parse(text) : Number.NaN;
-  if (Number.isNaN(time)) throw new Error(`The birthday [${cell}] is no date.`);
-  return time;
+    cell instanceof Date ? (cell.toJSON() ?? "") : cell.replace(/^(\d\d)\.(\d\d)\.(\d{4})$/, "$3-$2-$1");
+  const [, date = "", time] = /^([+-]?\d{4,6}-\d\d-\d\d)(.*)$/s.exec(text) ?? [];
+  // The 31st of February would be a day in March.
+  if (!date || !new Date(`${date}T00:00Z`).toJSON()?.startsWith(date)) return undefined;
+  const isDateAlone = time === "" || (cell instanceof Date && time === "T00:00:00.000Z");
+  // A date alone stands for its noon: that is the same day in browsers further west and east.
+  const instant = Date.parse(isDateAlone ? `${date}T12:00` : text);
+  return Number.isNaN(instant) ? undefined : instant;
 }

@@ -5,11 +5,13 @@ export const MAX_IDENTIFIER_BYTES_QTY = 6;
 
 /**
  * A number in the form in which door events bring it: 12 upper-case hexadecimal digits. Nothing when it is no number
- * of a card.
+ * of a card, as zeros alone are none.
  */
 export function storedNumber(number: unknown): string | undefined {
   const digits = String(number).toUpperCase();
-  return /^[0-9A-F]{1,12}$/.test(digits) ? digits.padStart(2 * MAX_IDENTIFIER_BYTES_QTY, "0") : undefined;
+  return /^(?!0+$)[0-9A-F]{1,12}$/.test(digits)
+    ? digits.padStart(2 * MAX_IDENTIFIER_BYTES_QTY, "0")
+    : undefined;
 }
 
 const settings = [

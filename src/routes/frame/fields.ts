@@ -1,5 +1,6 @@
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { isPicture } from "../../utils/fileSystem.ts";
 import { wholeNumber } from "./read.ts";
 import type { Answer } from "./route.ts";
 
@@ -137,8 +138,15 @@ export function orElse<Value>(field: Field<Value>, otherwise: Value): Field<Valu
   };
 }
 
+const uploaded = part({ type: optional(orNull(text)), raw: text });
+
 /** A picture that was chosen for somebody, if one was. */
-export const picture = optional(chosen(part({ type: optional(orNull(text)), raw: text })));
+export const picture = optional(
+  chosen((sent) => {
+    const file = uploaded(sent);
+    return isPicture(file) ? file : misfit();
+  }),
+);
 
 /** For what the route looks at itself. */
 export const anything: Field<unknown> = (sent) => sent;

@@ -78,7 +78,6 @@ const sentEmployee = {
   isGuest: optional(flag),
   birthdayUnixTime: optional(chosen(whole)),
   personalRate: checkRateValue,
-  avatar: picture,
   personalSettings: personAccess,
   selectedDepartments: optional(ids),
   identifiers: optional(part({ exist: listOf(part({ id: whole })), held: optional(ids) })),
@@ -89,8 +88,9 @@ router.post(
   route(EMPLOYEES_CLASS, "ADD_EMPLOYEE", "always", (request) => {
     const fields = { ...sentEmployee, periodsLockMode: optional(listOf(part(lockPeriod))) };
     const sent = recordOf(request.body, fields, noArguments);
-    const { fullName } = recordOf(request.body, { fullName: text }, "EMPLOYEE_ADD_ERROR_INVALID_DATA");
-    return people(request).addEmployee({ ...sent, fullName });
+    const identity = { fullName: text, avatar: picture };
+    const shown = recordOf(request.body, identity, "EMPLOYEE_ADD_ERROR_INVALID_DATA");
+    return people(request).addEmployee({ ...sent, ...shown });
   }),
 );
 
@@ -111,8 +111,9 @@ router.put(
     const { id } = recordOf(params, { id: whole }, nobody);
     if (isEmpty(body)) return nobody;
     const sent = recordOf(body, { ...sentEmployee, updatedAt: optional(stamp) }, noArguments);
-    const name = recordOf(body, { fullName: optional(text) }, "EMPLOYEE_UPDATE_ERROR_INVALID_DATA");
-    return people(request).updateEmployee({ ...sent, ...name }, id);
+    const identity = { fullName: optional(text), avatar: picture };
+    const shown = recordOf(body, identity, "EMPLOYEE_UPDATE_ERROR_INVALID_DATA");
+    return people(request).updateEmployee({ ...sent, ...shown }, id);
   }),
 );
 

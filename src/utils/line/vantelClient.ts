@@ -59,6 +59,8 @@ export abstract class VantelClient {
   error: unknown = null;
   /** Whether a serial port couldn't be opened or was lost. */
   transportFailed = false;
+  /** When something came in last, by `performance.now()`. */
+  heardAt = 0;
   /** How many replies in a row didn't come in time. Network lines count them. */
   tmQty = 0;
   /** Tells of every "close". */
@@ -111,6 +113,11 @@ export abstract class VantelClient {
     });
   }
 
+  /** Whether a request is under way. */
+  get isBusy(): boolean {
+    return this.exchange !== undefined;
+  }
+
   setConnState(state: ConverterStatus): void {
     this.connState = state;
   }
@@ -143,6 +150,7 @@ export abstract class VantelClient {
   protected abstract fail(error: Error): void | Promise<void>;
 
   protected receive(chunk: Buffer): void {
+    this.heardAt = performance.now();
     const received = Buffer.concat([this.reciveBuffer ?? Buffer.alloc(0), chunk]);
     if (received.length > MAX_RECEIVED) {
       void this.fail(new Error("Too much data between two requests"));

@@ -4,11 +4,12 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
-import { uploadFiles } from "../../runtime/requests.ts";
+import { DEFAULT_MESSAGE, messageText, showToast, UNTIL_CLOSED } from "../../runtime/messages.ts";
+import { faultOfFile, type Reply, sendFiles, uploadFiles } from "../../runtime/requests.ts";
+import { type ImportResult, showResult } from "./result.ts";
 
-const people = { timeout: 150_000 };
-/** It is answered when it's loaded. Until then everybody looks elsewhere. */
-const wholeDatabase = { timeout: 3_600_000, isUrgent: true };
+/** Imports are answered when everything is there. Until then everybody looks elsewhere. */
+const timeout = 3_600_000;
 
 /** For a dictionary older than the question. */
 const QUESTION = "При импорте все данные в базе будут удалены и заменены данными из файла. Продолжить?";
@@ -75,21 +76,33 @@ function importing(name: string, format: string, load: (field: HTMLInputElement)
 /** The whole database, in place of the present one. */
 async function nuvelImport(field: HTMLInputElement): Promise<void> {
   if (confirm(LANG_FILE.confirmImportDatabase ?? QUESTION))
-    await uploadImportFiles(field, "import", wholeDatabase);
+    await whileLoading(field, (files) => uploadFiles("import", files, { timeout, isUrgent: true }));
   else field.value = "";
 }
 
+/** Beside the others. */
 function importPeople(path: string): (field: HTMLInputElement) => Promise<void> {
-  return (field) => uploadImportFiles(field, path, people);
+  return (field) =>
+    whileLoading(field, async (files) => {
+      const { reply } = await sendFiles<ImportResult>(path, files, { timeout, isQuiet: true });
+      // Refusals of other kinds have no details.
+      if (reply?.data && Object.keys(reply.data).length > 0) showResult(files[0]?.name ?? "", reply.data);
+      else showFailure(reply);
+    });
+}
+
+function showFailure(reply: Reply | undefined): void {
+  const code = reply?.messageCode ?? DEFAULT_MESSAGE;
+  const text = faultOfFile(reply) ?? messageText(LANG_FILE.message, code, reply ? "error" : "timeout");
+  showToast("error", text, UNTIL_CLOSED);
 }
 
 /** Afterwards the same file can be chosen again. */
-async function uploadImportFiles(
+async function whileLoading(
   field: HTMLInputElement,
-  path: string,
-  options: Parameters<typeof uploadFiles>[2],
+  load: (files: FileList) => Promise<unknown>,
 ): Promise<void> {
-  const button = field.closest("label") ?? field;
-  await whileBusy(button, () => uploadFiles(path, field.files, options));
+  const { files } = field;
+  if (files) await whileBusy(field.closest("label") ?? field, () => load(files));
   field.value = "";
 }

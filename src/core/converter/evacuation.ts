@@ -1,0 +1,34 @@
+import { type Controller, isFireCommandDue } from "../controllerClass.ts";
+import { ControllerStates } from "../controllersTypes.ts";
+import type { ConvertorClass } from "../converterClass.ts";
+import { ConverteMode } from "./types.ts";
+
+/** How many commands a door may miss until the others don't wait for it any more. It gets the next one once it answers. */
+const QUICK_COMMANDS = 2;
+
+/**
+ * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, then those that
+ * have missed a command, and then the one whose last command is the oldest.
+ */
+export function nextToTell(converter: ConvertorClass): Controller | undefined {
+  const { controllersManager, internalMode, silence } = converter;
+  const isFire = internalMode === ConverteMode.FIRE;
+  let next: Controller | undefined;
+  for (const controller of controllersManager.listMap.values()) {
+    const { lastAddress, missedFireCmds } = controller;
+    if (missedFireCmds >= QUICK_COMMANDS || !lastAddress || silence.has(lastAddress)) continue;
+    if (!isTold(controller, isFire) || !isFireCommandDue(controller, isFire)) continue;
+    if (!next || waitsLonger(controller, next)) next = controller;
+  }
+  return next;
+}
+
+/** A stranger can be in evacuation in the place of a door that was there before. */
+function isTold({ props }: Controller, isFire: boolean): boolean {
+  return props.inSystem ? props.state === ControllerStates.ACTIVE : !isFire;
+}
+
+function waitsLonger(one: Controller, other: Controller): boolean {
+  if (one.lastFireCmdStamp !== other.lastFireCmdStamp) return one.lastFireCmdStamp < other.lastFireCmdStamp;
+  return one.missedFireCmds < other.missedFireCmds;
+}

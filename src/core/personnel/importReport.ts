@@ -1,0 +1,30 @@
+import { LONGEST_LIST } from "./fileFault.ts";
+
+/** Each has a text in the pages. */
+export type Reason = "noName" | "namesake" | "knownCard" | "wrongCard" | "invalid";
+
+/** Somebody who doesn't come in, or a card that somebody doesn't get. */
+export interface LeftOut {
+  name: string;
+  card?: string;
+  reason: Reason;
+  /** In English: what the database says. */
+  details?: string;
+}
+
+/** What became of the people of a file, for whoever has sent it. */
+export class ImportReport {
+  imported = 0;
+  refused = 0;
+  /** Whoever was refused, and cards of the others. */
+  readonly leftOut: LeftOut[] = [];
+  /** How many more there are. */
+  more = 0;
+  /** Why the others weren't looked at. */
+  error?: string;
+
+  leaveOut(left: LeftOut): void {
+    if (this.leftOut.length < LONGEST_LIST) this.leftOut.push(left);
+    else this.more++;
+  }
+}
