@@ -170,7 +170,9 @@ test("somebody with photo, card and department is entered without a mouse, and t
   door.put("C2448A");
   door.badge("C2448A", "in");
   await row("Hanna Hall").locator(".is-inside").waitFor({ timeout: 15_000 });
-  expect(await row("Hanna Hall").innerText()).toContain("Hall");
+  expect(await row("Hanna Hall").locator(".zone-name").innerText()).toBe("Hall");
+  door.badge("C2448A", "out");
+  await row("Hanna Hall").getByText("left Hall").waitFor({ timeout: 15_000 });
 }, 120_000);
 
 describe("the editor", () => {
