@@ -164,7 +164,7 @@ describe("the language", () => {
   });
 
   test("counts at once, whether the server has stored it or not", async () => {
-    page = await pages.open("/index.html", { login: root, replies: { "PUT /change-language": never } });
+    page = await pages.open("/index.html", { login: root, replies: { "PUT /user/info": never } });
     await page.locator("#j-lang-system").selectOption("ru");
     await page.goto("/profile.html");
     await page.getByRole("heading", { name: "Мой профиль" }).waitFor();
