@@ -75,7 +75,7 @@ export class BackupSystemClass {
   }
 
   getProgress() {
-    return { ...this.BackupProccess };
+    return { ...this.BackupProccess, isSupported: isOk(this.storage()) };
   }
 
   fileList(offset = 0, limit = 20) {

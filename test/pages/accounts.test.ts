@@ -60,10 +60,13 @@ test("a new guard gets a link to photo verification, and signs in by it where it
 
   await button("Add the user").click();
   await page.keyboard.type("wall");
-  await page.getByLabel("Role").selectOption("Security guard");
   await page.getByLabel("New Password").fill("1234");
   await page.getByLabel("Reenter password").fill("1234");
   await page.keyboard.press("Enter");
+  const role = page.getByLabel("Role");
+  await expect.poll(() => role.getAttribute("aria-invalid")).toBe("true");
+  await role.selectOption("Security guard");
+  await page.getByLabel("User login").press("Enter");
   await toast("System user is added successfully");
   await inRow(page, "wall", "Change").click();
   await button("Create a link").click();
@@ -119,8 +122,9 @@ describe("an account", () => {
     const again = page.getByLabel("Reenter password");
     const refusals = page.locator(".field-problem");
     await button("Add").click();
-    expect(await refusals.allInnerTexts()).toHaveLength(3);
+    expect(await refusals.allInnerTexts()).toHaveLength(4);
     await page.getByLabel("User login").fill("a.berg");
+    await page.getByLabel("Role").selectOption("Accountant");
     await password.fill("123");
     await again.fill("124");
     await button("Add").click();

@@ -141,6 +141,17 @@ test("on a wall nothing has to be scrolled, however much there is to read", asyn
   await page.context().close();
 });
 
+test("whoever is refused can't be taken for one who passes", async () => {
+  const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
+  const socket = await replaceSocket(page);
+  await page.getByText("There are no data").waitFor();
+  show(socket, 0, { directionType: 3 });
+  await card(page).getByText("Refused", { exact: true }).waitFor();
+  show(socket, 1, { directionType: 8 });
+  await card(page).getByText("Refused", { exact: true }).waitFor({ state: "detached" });
+  await page.context().close();
+});
+
 test("a face stays with its name, however late it comes", async () => {
   const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
   let bring = () => {};

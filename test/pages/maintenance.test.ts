@@ -104,8 +104,23 @@ test("a copy is made at once, and can be downloaded", async () => {
   expect(await download.failure()).toBeNull();
 });
 
+test("no copies are offered of a database that isn't copied here", async () => {
+  const progress = { status: "IDLE", isSupported: false };
+  page = await pages.open(BACKUP, {
+    login: root,
+    replies: { "GET /backup/progress": { code: 200, data: progress } },
+  });
+  await page.getByText("PostgreSQL, which isn't copied here").waitFor();
+  expect([await page.getByRole("radio").count(), await button("Launch backup").count()]).toEqual([0, 0]);
+});
+
 test("a copy that has failed says why", async () => {
-  const failed = { status: "ERROR", endTime: 1767083696123, error: { message: "The disk is full" } };
+  const failed = {
+    isSupported: true,
+    status: "ERROR",
+    endTime: 1767083696123,
+    error: { message: "The disk is full" },
+  };
   const replies = { "GET /backup/progress": { code: 200, data: failed } };
   page = await pages.open(BACKUP, { login: root, replies });
   await page.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();

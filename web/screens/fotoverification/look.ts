@@ -1,5 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import { styleMap } from "lit-html/directives/style-map.js";
+import { EventType, EventTypeColor, type EventTypeName } from "../../../src/core/eventTypes.ts";
 import type { Snapshot } from "../../../src/routes/fotoVerificationController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
@@ -14,20 +16,22 @@ const LONG = 255;
 
 const EVENTS_SOURCE_TYPES: Record<number, string> = { 0: "inside", 1: "outside" };
 
-const EVENTS_TYPES: Record<number, string> = {
-  1: "EVENT_KEY_NOT_FOUND",
-  2: "EVENT_KEY_FOUND_DOOR_UNLOCKED",
-  3: "EVENT_KEY_FOUND_ACCESS_DENIED",
-  8: "EVENT_ENTER_SUCCESS",
-  14: "EVENT_DUPLICATE_ENTER",
-};
+/** The door stayed locked. */
+const refusals: readonly (EventTypeName | undefined)[] = [
+  "EVENT_KEY_NOT_FOUND",
+  "EVENT_KEY_FOUND_ACCESS_DENIED",
+  "EVENT_DUPLICATE_ENTER",
+];
 
 /** The card of who passes now, to be read from some distance. */
 export function drawCard(passage?: Passage): void {
   const texts = LANG_FILE.fotoverificationPage.verificationBox;
   const { snapshot, photo = html`<img src=${DEFAULT_AVATAR} alt="" />` } = passage ?? {};
+  const card = find(".j-passage");
+  card.style.setProperty("--colour", snapshot ? colourOf(snapshot) : null);
   render(
     html`
+      ${snapshot && isRefused(snapshot) ? html`<div class="passage-refusal">${texts.refused}</div>` : nothing}
       <div class="passage-name ${snapshot ? "" : "is-empty"}">${nameOf(snapshot) || texts.fullName}</div>
       <div class="passage-post">
         ${trunc(snapshot?.position ?? "")} <small>${trunc(snapshot?.department ?? "")}</small>
@@ -35,7 +39,7 @@ export function drawCard(passage?: Passage): void {
       <div class="passage-photo">${photo}</div>
       ${snapshot ? details(snapshot) : nothing}
     `,
-    find(".j-passage"),
+    card,
   );
 }
 
@@ -87,7 +91,7 @@ export function drawList(passages: readonly Passage[], notice: string): void {
 function row({ snapshot, photo }: Passage) {
   const { personalNumber, description, position, department, comment, workZone, identifier, time } = snapshot;
   return html`
-    <tr>
+    <tr style=${styleMap({ "--colour": colourOf(snapshot) })}>
       <td>${photo}</td>
       <td>
         <small>${trunc(personalNumber ?? "", 20)}</small>
@@ -119,5 +123,14 @@ function directionText({ direction }: Snapshot): string {
 }
 
 function eventText({ directionType }: Snapshot): string {
-  return textUnder(LANG_FILE.vantelEventInfo, EVENTS_TYPES[directionType]) ?? "";
+  return textUnder(LANG_FILE.vantelEventInfo, EventType.getNameByCode(directionType)) ?? "";
+}
+
+function isRefused({ directionType }: Snapshot): boolean {
+  return refusals.includes(EventType.getNameByCode(directionType));
+}
+
+/** The one that the event log gives it. */
+function colourOf({ directionType }: Snapshot): string {
+  return EventTypeColor.getColorByType(EventType.getNameByCode(directionType));
 }

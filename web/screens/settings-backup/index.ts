@@ -1,5 +1,5 @@
 import "./index.css";
-import type { BackupFile } from "../../../src/routes/backupSystemController.ts";
+import type { BackupFile, BackupProgress } from "../../../src/routes/backupSystemController.ts";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
@@ -32,7 +32,14 @@ async function GetSettingsBackup(): Promise<void> {
     ownAtFirst: "0 0 * * 6",
     isQuiet: true,
   });
-  schedule.show(await askUntilOk<Settings>("system-settings"));
+  const [settings, { isSupported }] = await Promise.all([
+    askUntilOk<Settings>("system-settings"),
+    askUntilOk<BackupProgress>("backup/progress"),
+  ]);
+  find(".j-backup-config").hidden = !isSupported;
+  find(".j-not-copied").hidden = isSupported;
+  find(".j-start-backup").hidden = !isSupported;
+  if (isSupported) schedule.show(settings);
 }
 
 /** The copies of the database, newest first. */

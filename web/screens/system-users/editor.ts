@@ -30,7 +30,7 @@ export class AccountEditor {
     login: filled,
     "full-name": anyText,
     email: (typed) => (typed.trim() ? email(typed) : ""),
-    role: anyText,
+    role: filled,
     "lang-system": anyText,
     "new-password": (typed) => this.#readPassword(typed),
     "reenter-password": (typed) => this.#readPassword(typed),
@@ -39,11 +39,11 @@ export class AccountEditor {
   #opened?: { opening: Opening; id?: number };
 
   constructor(private readonly accounts: PagedTable<ListedAccount>) {
-    const { title, ...roles } = LANG_FILE.systemUser.managementUser.role;
-    this.#offer(
-      "role",
-      Object.entries(roles).map(([role, name]) => [name, role]),
-    );
+    const { title, choose, ...roles } = LANG_FILE.systemUser.managementUser.role;
+    this.#offer("role", [
+      [choose, ""],
+      ...Object.entries(roles).map(([role, name]) => [name, role] as const),
+    ]);
     this.#offer(
       "lang-system",
       LANG_IN_SYSTEM.map((code) => [code.toUpperCase(), code]),
@@ -64,7 +64,7 @@ export class AccountEditor {
     });
   }
 
-  #offer(field: "role" | "lang-system", choices: [text: string, value: string][]): void {
+  #offer(field: "role" | "lang-system", choices: (readonly [text: string, value: string])[]): void {
     this.#form.field(field).replaceChildren(...choices.map(([text, value]) => new Option(text, value)));
   }
 
@@ -81,7 +81,7 @@ export class AccountEditor {
   }
 
   #show(account: Account, opening: Opening): void {
-    const { id, login, fullName, email, role = ADMINISTRATOR, lang, imgDist = null } = account;
+    const { id, login, fullName, email, role = "", lang, imgDist = null } = account;
     const { addTitle, changeTitle, btnAdd, btnEdit } = LANG_FILE.systemUser.managementUser;
     const isRoot = id === ROOT_ID;
     this.#opened = { opening, id };
