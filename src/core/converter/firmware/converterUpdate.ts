@@ -63,7 +63,7 @@ async function openForLoader(converter: ConvertorClass, update: FirmwareUpdate):
     const started = await converter.client?.start();
     if (started?.status !== "OK") {
       const reason = started?.message ?? null;
-      throw refusal(`Не удалось заново открыть линию перед прошивкой: ${reason}`, "DISCONNECTED");
+      throw refusal(`Не удалось заново открыть линию перед прошивкой: ${reason}`);
     }
     await update.pause(DEF_FIRMWARE_PROG_IDLE_MS);
   }

@@ -101,7 +101,8 @@ export class FirmwareUpdate {
     if (!LINES.includes(line.type)) throw refusal(wrongLine, "WRONG_LINE", { LINE: line.type });
     if (client.connState !== "CONNECTED") {
       const advice = "подключение переустановите и повторите";
-      throw refusal(`Конвертер отключён (состояние [${client.connState}]), ${advice}`, "DISCONNECTED");
+      const text = `Конвертер отключён (состояние [${client.connState}]), ${advice}`;
+      throw refusal(text, "DISCONNECTED", { STATE: client.connState });
     }
   }
 
