@@ -1,5 +1,4 @@
 import { rateLimit } from "express-rate-limit";
-import { clientAddress } from "../../utils/clientAddress.ts";
 
 const DEF_LOGIN_MAX_ATTEMPTS = 20;
 const DEFAULT_WINDOW_MS = 15 * 60_000;
@@ -12,7 +11,7 @@ export const loginLimiter = rateLimit({
   limit: DEF_LOGIN_MAX_ATTEMPTS,
   skipSuccessfulRequests: true,
   requestWasSuccessful: (_request, { statusCode }) => statusCode < 400 || statusCode >= 500,
-  keyGenerator: (request) => clientAddress(request) ?? "",
+  keyGenerator: ({ from }) => from ?? "",
   standardHeaders: "draft-6",
   legacyHeaders: false,
   message: {
