@@ -39,7 +39,7 @@ function install(extent: string, environment = {}): string | undefined {
 
 test("installs what each command needs, once, and never takes away what another one needs", () => {
   useLock("first");
-  expect(install("server")).toBe("--omit=dev --omit=peer");
+  expect(install("server")).toBe("--omit=dev --omit=peer --loglevel=error");
   expect(install("server")).toBeUndefined();
   expect(install("everything")).toBe("");
   expect(install("server")).toBeUndefined();

@@ -42,8 +42,8 @@ export function run(command, ...args) {
 
 /** How much can be installed, from the least to all, and what npm leaves out of it. */
 const extents = {
-  /** The server, its build and the simulator. */
-  server: ["--omit=dev", "--omit=peer"],
+  /** The server, its build and the simulator. Some releases of npm warn of what they leave out, too. */
+  server: ["--omit=dev", "--omit=peer", "--loglevel=error"],
   /** The runtime of the desktop program is the one peer. */
   desktop: ["--omit=dev"],
   everything: [],

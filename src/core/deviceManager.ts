@@ -5,7 +5,7 @@ import { inRounds } from "../utils/rounds.ts";
 import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
-import { type ControllerServices, FireReason } from "./controllerClass.ts";
+import type { Controller, ControllerServices } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
@@ -220,12 +220,10 @@ export class VantelDeviceMangager {
     this.mode = known;
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
-    if (known === ConverteMode.FIRE) Evacuation.begin(doors.map(({ props }) => props.device));
-    else {
-      // The database can have been away while they were commanded, and the server have restarted since.
-      const others = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
-      Evacuation.end(others.map(({ props }) => props.device));
-    }
+    const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
+    if (known === ConverteMode.FIRE) Evacuation.begin(devices(doors));
+    // The database can have been away while they were commanded, and the server have restarted since.
+    else Evacuation.end(devices(doors.filter(({ fireState }) => fireState === 1)));
     const converters = [...this.converter.workList.values()];
     const results = converters.map((one) => one.setInternalMode(known));
     return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
@@ -244,6 +242,7 @@ export class VantelDeviceMangager {
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
     if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
+    log.watch("FIRE_ALARM", this.storeEvacuations());
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
     log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
   }

@@ -104,6 +104,15 @@ test("people of a file come in beside the others, and whoever doesn't is listed"
   await toast("The file is no complete JSON.");
 });
 
+test("an import that is refused for another reason tells it until somebody closes it", async () => {
+  const refusal = { code: 423, messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } };
+  const replies = { "POST /import/workers/csv": refusal };
+  page = await pages.open(PAGE, { login: root, replies });
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(csv("a.csv"));
+  await page.locator(".toast-message .btn-close").waitFor();
+  expect(await page.locator("#import-result").count()).toBe(0);
+});
+
 test("looks right", async () => {
   await pages.shoot("exchange", PAGE, { login: root });
   await pages.shoot("exchange-result", PAGE, { login: root }, importSheets, [1440, 390]);

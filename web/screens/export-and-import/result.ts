@@ -7,6 +7,13 @@ import { drawDialog } from "../../widgets/dialog.ts";
 /** What became of the people of a file, or why nobody was taken out of it. */
 export type ImportResult = ImportReport | FileFault;
 
+const kinds = ["imported", "encoding", "titles", "cells"];
+
+/** Refusals of other kinds have other data, or none. */
+export function isResult(data: unknown): data is ImportResult {
+  return kinds.some((kind) => Object.hasOwn(Object(data), kind));
+}
+
 type LeftOut = ImportReport["leftOut"][number];
 
 /** Those of several files at once, until somebody closes them. */
