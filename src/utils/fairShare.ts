@@ -1,7 +1,7 @@
 import type { IncomingMessage, Server } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
-import { isOnThisMachine } from "./clientAddress.ts";
+import { isOnThisMachine } from "./ownAddress.ts";
 import { Turns } from "./turns.ts";
 
 /** Connections of one address. Those of a few browsers are served as they come. */

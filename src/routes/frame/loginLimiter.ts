@@ -1,5 +1,4 @@
 import { rateLimit } from "express-rate-limit";
-import { clientAddress } from "../../utils/clientAddress.ts";
 import { isOpenedByPerson, leadsToLogin, redirectToLogin } from "./loginPage.ts";
 
 const DEF_LOGIN_MAX_ATTEMPTS = 20;
@@ -16,7 +15,7 @@ export const loginLimiter = rateLimit({
   skipSuccessfulRequests: true,
   requestWasSuccessful: (_request, response) =>
     response.statusCode >= 500 || (response.statusCode < 400 && !leadsToLogin(response)),
-  keyGenerator: (request) => clientAddress(request) ?? "",
+  keyGenerator: ({ from }) => from ?? "",
   standardHeaders: "draft-6",
   legacyHeaders: false,
   message: {
