@@ -181,9 +181,10 @@ test("cards are written into the chosen controllers, and the history opens as a 
   // Only administrators see what waits, and may drop it.
   await browser.send("POST", "/user", { login: "clerk", password: "secret", role: "hrManager" });
   const clerk = await pages.open(PATH, { login: { login: "clerk", password: "secret" } });
-  await clerk.getByRole("button", { name: "List of entries" }).first().click();
-  await clerk.locator(".toast-message").waitFor();
-  expect(await clerk.getByRole("dialog").count()).toBe(0);
+  await clerk.getByRole("button", { name: "Synchronization history" }).nth(1).waitFor();
+  expect(await clerk.getByRole("button", { name: "List of entries" }).count()).toBe(0);
+  // Nor may a clerk raise the alarm.
+  await expect.poll(() => clerk.locator("#j-btn-fire").count()).toBe(0);
   expect(pages.faults).toEqual([]);
 }, 120_000);
 
