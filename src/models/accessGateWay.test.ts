@@ -143,6 +143,17 @@ onBothEngines((database) => {
     await models.PassPoint.change(1, 2, "outside");
   });
 
+  test("a side's own title stands in place of its zone, but not of one that it had before", async () => {
+    await models.PassPoint.change(1, 2, "outside", "Street", true);
+    const entry = { passPointId: 1, direction: inside, entityId: 1 };
+    const exit = { passPointId: 1, direction: outside, displayFlag: false };
+    await push({ ...exit, entityId: 2, time: 1000 }, { ...entry, time: 1100 });
+    await push({ ...exit, entityId: 3, time: 2000 }, { ...entry, time: 2100 });
+    const { data } = dataOf(await Event.events({ order: [["time", "asc"]] }, true));
+    expect(data.map(({ passPoint }) => passPoint.entityOutsideName)).toEqual(["Street", "Hall"]);
+    await models.PassPoint.change(1, 2, "outside");
+  });
+
   test("the journal goes on without the other zones when they can't be read", async () => {
     await push({ passPointId: 1, entityId: 1, time: 1 });
     const { find } = Event.table;

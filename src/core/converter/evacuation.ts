@@ -11,8 +11,10 @@ const QUICK_COMMANDS = 2;
  * have missed a command, and then the one whose last command is the oldest.
  */
 export function nextToTell(converter: ConvertorClass): Controller | undefined {
-  const { controllersManager, internalMode, silence } = converter;
+  const { controllersManager, internalMode, services, silence } = converter;
   const isFire = internalMode === ConverteMode.FIRE;
+  // This is asked between any two exchanges.
+  if (!isFire && services.models.Evacuation.isEmpty) return undefined;
   let next: Controller | undefined;
   for (const controller of controllersManager.listMap.values()) {
     const { lastAddress, missedFireCmds } = controller;
