@@ -168,6 +168,23 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     return this.table.sortedBlocks({ columns, where: filtered(filter), order: [["time", "ASC"]] });
   }
 
+  /** Whether the filter leaves any record. */
+  isAnyReported(filter: JournalFilter): Promise<BasicResponse<boolean>> {
+    return attempt(async () => {
+      const [first] = await this.table.find({
+        columns: ["id"],
+        where: filtered(filter),
+        // Other orders would read all records of the period, or all there are, to find none of these people.
+        order: [
+          ["employeeId", "ASC"],
+          ["time", "ASC"],
+        ],
+        limit: 1,
+      });
+      return ok("Looked for a record", first !== undefined);
+    });
+  }
+
   /** One page of the events journal or, without a limit, all of it. */
   events(query: JournalQuery, displayFlag?: Maybe<boolean>, employeeId?: Maybe<number>) {
     return attempt(async () => {
