@@ -20,12 +20,14 @@ const builtServer = {
 };
 
 const shared = { root, configFile: false, logLevel: "warn" };
+/** The runtime brings itself along, and where only the server runs, it isn't installed. */
+const rolldownOptions = { external: ["electron"] };
 
 await build({
   ...shared,
   publicDir: "static",
   plugins: [builtServer],
-  build: { outDir, emptyOutDir: true, ssr: "main.ts", target: "node22", sourcemap: true },
+  build: { outDir, emptyOutDir: true, ssr: "main.ts", target: "node22", sourcemap: true, rolldownOptions },
 });
 
 // Sandboxed pages load a single CommonJS file, which can ask for nothing but the runtime.
@@ -38,6 +40,6 @@ for (const bridge of ["login", "console"])
       emptyOutDir: false,
       minify: false,
       lib: { entry: `bridges/${bridge}.ts`, formats: ["cjs"], fileName: () => `${bridge}Bridge.cjs` },
-      rolldownOptions: { external: ["electron"] },
+      rolldownOptions,
     },
   });

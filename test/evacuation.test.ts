@@ -91,11 +91,23 @@ describe("a fire opens every door within 5 s", () => {
     await within(5000, () => expect(locked(site)).toEqual([]));
   });
 
-  test("also when the line breaks as it begins, and once more", async () => {
-    const { site, root } = await openSite(12);
+  test("also when the line breaks before its fire input is heard, and breaks again", async () => {
+    const { site } = await openSite(12);
     site.fault("drop", { times: 2 });
+    site.controller(2).fire(true);
+    await within(5000, () => expect(locked(site)).toEqual([]));
+  });
+
+  test("also on a slow line, where none is taken for faulty", async () => {
+    const { site, root } = await openSite(4);
+    site.fault("late", { times: 10_000, ms: 450 });
     await begin(root);
     await within(5000, () => expect(locked(site)).toEqual([]));
+    const mode = { body: { data: { stillLocked: 0 } } };
+    await within(20_000, async () => {
+      expect(await statuses(root)).not.toContain("ERROR");
+      expect(await root.get("/mode")).toMatchObject(mode);
+    });
   });
 });
 
@@ -113,10 +125,17 @@ test("doors that were silent hear of a fire soon after they are back", async () 
 
 test("a fire input is heard within 10 s while changed cards go to 25 doors and answers get lost", async () => {
   const { site } = await openSite(25, 400);
-  await within(20_000, () => expect(site.controller(3).cards().length).toBeGreaterThan(10));
-  site.fault("silent", { times: 6, every: 4 });
-  await delay(2000);
-  expect(site.controllers.some((one) => one.cards().length < 400)).toBe(true);
+  /** What the last few requests were: cards that are written, or journals that are read. */
+  const isBusyWith = (operation: number, block: number) => {
+    const last = site.requests.slice(-4).map((request) => [request.operation, request.payload?.[1]]);
+    expect(last).toEqual(Array(4).fill([operation, block]));
+  };
+  const isWriting = () => isBusyWith(3, 0xa0);
+  await within(20_000, isWriting);
+  await within(20_000, () => isBusyWith(2, 0xd0));
+  site.fault("silent", { times: 6 });
+  await within(60_000, isWriting);
   site.controller(2).fire(true);
   await within(10_000, () => expect(locked(site)).toEqual([]));
+  expect(site.controllers.some((one) => one.cards().length < 400)).toBe(true);
 });

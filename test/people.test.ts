@@ -313,6 +313,9 @@ describe.each(dialects)("%s", (dialect) => {
         ["IDENTIFIER_GUEST_ADD_OK", ""],
       ]);
 
+    expect(await lend(visitor)).toMatchObject({ messageCode: "GUEST_ADD_ERROR" });
+    expect(await cardOf(card)).toMatchObject({ active: 0, employeeId: null });
+
     const idEmployee = await addPerson();
     expect(await lend({ argument: "select-guest", idGuest: idEmployee })).toMatchObject({
       messageCode: "GUEST_ID_NOT_GUEST_ERROR",

@@ -3,11 +3,13 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { models } from "../src/models/index.ts";
 import { serveApi } from "./support/api.ts";
 import { dialects } from "./support/database.ts";
+import { dataOf } from "./support/results.ts";
 import { insertSite } from "./support/site.ts";
 
-/* Whatever ends a save that changes who may pass, the tables and the notice for the doors tell the same. */
+/* What operators save: as a whole, with the notice for the doors, and never over what they haven't seen. */
 
 const HOUR = 3_600_000;
+const OUTDATED = "RECORD_UPDATE_ERROR_OUTDATED";
 const ever = { accessType: "allow", workZone: "yes", access: "ever" };
 const person = { shortName: "", personalRate: "", sex: "", isGuest: false, personalSettings: ever };
 const shift = {
@@ -39,6 +41,7 @@ describe.each(dialects)("%s", (dialect) => {
     return api.close;
   });
 
+  const read = async <Data>(path: string) => (await api.send<Data>("GET", path)).data;
   const stored = () =>
     Promise.all(tables.map((name) => models[name].table.model.findAll({ raw: true, order: ["id"] })));
   const newest = async (name: "Department" | "Employee" | "Entity" | "Identifier") =>
@@ -108,5 +111,52 @@ describe.each(dialects)("%s", (dialect) => {
     };
     await save("POST", "/guest", { ...lent, argument: "add-guest", fullName: "Carl", idDepartment: 1 });
     await save("DELETE", `/identifier/guest/${lent.identifier}`);
+  });
+
+  test("a save that was begun before somebody else's is refused, and of two at once one is", async () => {
+    const zone = { info: { name: "Yard", rate: "", parentId: 0 }, controllers: [] };
+    for (const [path, source, body] of [
+      ["/worker/1", "/worker/1", { ...person, fullName: "Anna Berg" }],
+      ["/identifier/1", "/identifier/1", { active: true, employeeId: 1 }],
+      ["/department/1", "/department/1", { name: "Office", personalSettings: ever }],
+      ["/object/2", "/object/2/params", zone],
+    ] as const) {
+      const { updatedAt } = await read<{ updatedAt: string }>(source);
+      const saves = [0, 1].map(() => api.send("PUT", path, { ...body, updatedAt }));
+      const keys = (await Promise.all(saves)).map(({ messageCode }) => messageCode);
+      expect(keys.sort()).toEqual([expect.stringMatching(/_UPDATE_OK$/), OUTDATED]);
+      expect(await api.send("PUT", path, { ...body, updatedAt })).toMatchObject({ status: 409 });
+      expect(await api.send("PUT", path, body)).toMatchObject({ status: 200 });
+    }
+  });
+
+  test("what belongs to a record counts, and what its editor has changed itself doesn't", async () => {
+    const card = dataOf(
+      await models.Identifier.createIdentifier({ number: "B1", employeeId: 1, active: 1 }),
+    ).id;
+    const { updatedAt, identifiers } = await read<{ updatedAt: string; identifiers: { id: number }[] }>(
+      "/worker/1",
+    );
+    const held = identifiers.map(({ id }) => id);
+    const edit = (cards: number[]) =>
+      api.send("PUT", "/worker/1", {
+        ...{ ...person, fullName: "Anna Berg", updatedAt },
+        identifiers: { exist: held.map((id) => ({ id })), held: cards },
+      });
+    await api.send("DELETE", "/employee/avatar/delete/1");
+    await api.send("DELETE", `/identifier/${card}`);
+    expect(await edit(held)).toMatchObject({ messageCode: OUTDATED });
+    expect(await models.Identifier.table.findById(card)).toMatchObject({ employeeId: null });
+    expect(await edit(held.filter((id) => id !== card))).toMatchObject({ messageCode: "EMPLOYEE_UPDATE_OK" });
+
+    await models.Controller.connectObject(1, 1);
+    const { updatedAt: opened } = await read<{ updatedAt: string }>("/object/1/params");
+    await api.send("DELETE", "/object/controller/1");
+    const older = {
+      info: { name: "Office", rate: "", parentId: 2 },
+      controllers: [{ id: 1 }],
+      updatedAt: opened,
+    };
+    expect(await api.send("PUT", "/object/1", older)).toMatchObject({ messageCode: OUTDATED });
   });
 });

@@ -21,6 +21,28 @@ describe.concurrent("the server", () => {
     },
   );
 
+  test("tells where its pages are and, until somebody has logged in, the first login", async ({
+    onTestFinished,
+  }) => {
+    // The password comes from the environment file.
+    const server = await TestServer.start({ env: { ROOT_INITIAL_PASSWORD: undefined } });
+    onTestFinished(() => server.remove());
+    await vi.waitFor(() => expect(server.output).toContain("First login: root / vqnx"), 10_000);
+    expect(server.output).toContain(`Open in a browser: ${server.url.replace("127.0.0.1", "localhost")}`);
+    expect(await server.browser().logIn("root", "vqnx")).toMatchObject({ status: 200 });
+    await server.stop();
+    await server.start();
+    await vi.waitFor(() => expect(server.output).toContain("Open in a browser"), 10_000);
+    expect(server.output).not.toContain("First login");
+  });
+
+  test("keeps a chosen password to itself", async ({ onTestFinished }) => {
+    const server = await TestServer.start();
+    onTestFinished(() => server.remove());
+    await vi.waitFor(() => expect(server.output).toContain("root / $ROOT_INITIAL_PASSWORD"), 10_000);
+    expect(server.output).not.toContain("root password");
+  });
+
   test("goes on when a second one on the same port says so and ends", async ({ onTestFinished }) => {
     const server = await TestServer.start();
     onTestFinished(() => server.remove());

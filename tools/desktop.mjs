@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import { build, fetchRuntime, install, root } from "./prepare.mjs";
 
-install();
+install("desktop");
 fetchRuntime();
 build();
 process.env.ENV_FILE ||= "build";

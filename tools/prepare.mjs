@@ -3,7 +3,18 @@
 // commands whose standard output is read by scripts can use it too.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -29,15 +40,47 @@ export function run(command, ...args) {
   if (status !== 0) process.exit(signal ? 1 : status);
 }
 
-/** Installs the packages that package-lock.json names, once for each state of that file. */
-export function install() {
-  const stamp = join(root, "node_modules", ".installed");
-  const wanted = createHash("sha256")
+/** How much can be installed, from the least to all, and what npm leaves out of it. */
+const extents = {
+  /** The server, its build and the simulator. Some releases of npm warn of what they leave out, too. */
+  server: ["--omit=dev", "--omit=peer", "--loglevel=error"],
+  /** The runtime of the desktop program is the one peer. */
+  desktop: ["--omit=dev"],
+  everything: [],
+};
+
+/** Installs the packages that package-lock.json names, once for each state of that file. Whoever has more keeps it. */
+export function install(extent = "everything") {
+  const stamp = join(root, "node_modules/.installed");
+  const [presentLock, present] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : [];
+  const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
-  run("npm", "ci");
-  writeFileSync(stamp, wanted);
+  const steps = Object.keys(extents);
+  const isEnough = steps.indexOf(present) >= steps.indexOf(extent);
+  if (isEnough && presentLock === lock) return;
+  console.error("Installing what is missing. This takes about a minute.");
+  const wanted = isEnough ? present : extent;
+  replacePackages(extents[wanted], `${lock} ${wanted}`);
+}
+
+/**
+ * The new packages take the place of the present ones when they are complete. So nothing is spoilt when the installation
+ * is cut off, or the network is away.
+ */
+function replacePackages(omitted, stamp) {
+  const next = "node_modules.next";
+  const present = join(root, "node_modules");
+  const clear = () => rmSync(join(root, next), { recursive: true, force: true });
+  clear();
+  mkdirSync(join(root, next));
+  for (const file of ["package.json", "package-lock.json", ".npmrc"])
+    copyFileSync(join(root, file), join(root, next, file));
+  run("npm", "ci", "--prefix", next, ...omitted);
+  writeFileSync(join(root, next, "node_modules/.installed"), stamp);
+  if (existsSync(present)) renameSync(present, join(root, next, "former"));
+  renameSync(join(root, next, "node_modules"), present);
+  clear();
 }
 
 /**

@@ -1,6 +1,6 @@
 import { install } from "./prepare.mjs";
 
-install();
+install("server");
 const { register } = await import("tsx/esm/api");
 register();
 await import("../simulator/cli.ts");

@@ -17,6 +17,7 @@ const log = new Log("SERVER", undefined);
 // A full disk or a closed terminal takes no more lines, but the doors have to be driven.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
+const hasOwnPassword = Boolean(process.env.ROOT_INITIAL_PASSWORD);
 loadEnvironment(log);
 // A developer's data lie among the sources.
 if (isBuildRun()) protectData(runtimeDir(), log);
@@ -26,6 +27,7 @@ const { App } = await import("../app.ts");
 const { createServer, describeEndpoint, endpointFrom, failureToListen, removeDeadPipe } = await import(
   "./listen.ts"
 );
+const { welcome } = await import("./welcome.ts");
 
 const endpoint = endpointFrom(process.env.PORT);
 const app = new App();
@@ -73,8 +75,9 @@ function announce(protocol: string): void {
   log.info(typeof endpoint === "string" ? `Listening on pipe ${endpoint}` : `Listening on port ${endpoint}`);
   const port = String(process.env.PORT);
   if (process.emit("vemo:listening" as never, { protocol, port } as never)) return;
-  if (process.env.OPN === "true" && !process.argv.slice(2).includes("-w"))
-    openBrowser(`${protocol}://localhost:${port}`);
+  const address = `${protocol}://localhost:${port}`;
+  if (typeof endpoint === "number") void welcome(address, hasOwnPassword).catch((error) => log.error(error));
+  if (process.env.OPN === "true" && !process.argv.slice(2).includes("-w")) openBrowser(address);
 }
 
 async function giveUp(error: NodeJS.ErrnoException): Promise<void> {

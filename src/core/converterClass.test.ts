@@ -17,6 +17,7 @@ import { ControllerTypeNum } from "./vantelTypes.ts";
 vi.hoisted(() => {
   process.env.CONVERTER_POLLING_INERVAL = "10";
   process.env.TCP_CLIENT_WRITE_TIME_OUT = "300";
+  process.env.TCP_SERVER_WRITE_TIME_OUT = "300";
 });
 
 onBothEngines((database) => {
@@ -163,7 +164,9 @@ onBothEngines((database) => {
       expect([4682, 4683, 4685].map((serial) => door(serial).fireState)).toEqual([1, 1, 1]),
     );
     endFire();
-    await waitUntil(() => expect(records(5).at(-1)).toMatch(/^260000/));
+    await waitUntil(() => {
+      for (const address of [2, 3, 5]) expect(records(address).at(-1)).toMatch(/^260000/);
+    });
     converter.setInternalMode("FIRE");
     await waitForEvacuation(2, 2, 3, 5);
 
@@ -435,7 +438,8 @@ onBothEngines((database) => {
     });
   });
 
-  test("a converter that dials in is driven over its latest connection", async () => {
+  /** A port for converters that dial in. */
+  async function awaitCalls() {
     const server = createServer().listen(0, "127.0.0.1");
     await once(server, "listening");
     const { port } = server.address() as AddressInfo;
@@ -445,6 +449,11 @@ onBothEngines((database) => {
       const [socket] = await accepted;
       return socket as Socket;
     };
+    return { server, port, dialIn };
+  }
+
+  test("a converter that dials in is driven over its latest connection", async () => {
+    const { server, port, dialIn } = await awaitCalls();
     await drive({ type: "SERVER", port }, await dialIn());
     await waitForStatus("ONLINE");
 
@@ -456,6 +465,40 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
     expect(await openDoor(4682, "in")).toMatchObject({ status: "OK" });
     server.close();
+  });
+
+  test("whatever gets lost when a converter dials in, its doors hear of a fire at once and are soon back", async () => {
+    const { server, port, dialIn } = await awaitCalls();
+    await drive({ type: "SERVER", port }, await dialIn());
+    await waitForStatus("ONLINE");
+    const evacuated = () => site.controllers.filter(({ status }) => status.evacuation || status.lockReleased);
+
+    await converter.reinitClient(await dialIn());
+    const asked = site.requests.length;
+    site.fault("silent", { times: 3 });
+    await converter.client?.start();
+    await waitUntil(() => expect(site.requests.length).toBeGreaterThan(asked + 2));
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => expect(evacuated()).toHaveLength(4), 5000);
+    await waitForStatus("ONLINE");
+    server.close();
+  });
+
+  test("a device that has come to a door's address is evacuated in its place, and also hears of the end", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { port } = site;
+    await site.stop();
+    converter.setInternalMode("FIRE");
+    const [first, ...others] = mixedControllers(4);
+    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    skip(1001);
+    const evacuations = () => site.controllers.map(({ status }) => status.evacuation);
+    await waitUntil(() => expect(evacuations()).toEqual([true, true, false, true]), 5000);
+    await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
+    endFire();
+    await waitUntil(() => expect(evacuations()).toEqual([false, false, false, false]), 5000);
+    expect(door(4682).props.idOnBus).toBeNull();
   });
 
   test("while another device sits on its port, a converter is left alone", async () => {

@@ -1,3 +1,4 @@
+import { isOutdated, type Opened, outdated } from "../models/database/outdated.ts";
 import type { DepartmentRow, ListedDepartment } from "../models/departments.ts";
 import type { PickerRecord } from "../models/employee.ts";
 import { models as running } from "../models/index.ts";
@@ -18,7 +19,7 @@ import { log } from "./department/log.ts";
 import { editMembers, type MemberChanges } from "./department/members.ts";
 
 /** What the department editor sends. An edit leaves whatever is missing as it is. */
-export interface DepartmentForm extends Partial<WorkingHours>, MemberChanges {
+export interface DepartmentForm extends Partial<WorkingHours>, MemberChanges, Opened {
   name?: string;
   comment?: string | null;
   /** 0 at the top of the tree. */
@@ -111,11 +112,12 @@ export class DepartmentClass {
   }): Promise<BasicResponse<unknown>> {
     return this.save<unknown>("EDIT_DEPARTMENT", async () => {
       const { Department } = this.models;
-      const { forAssigneeEmp, forUnassignee, personalSettings, ...info } = departmentInfo;
+      const { updatedAt, forAssigneeEmp, forUnassignee, personalSettings, ...info } = departmentInfo;
       const { name, comment, parentId, isFlexitime, ...hours } = info;
       if (parentId === id) return failure("DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT", "Invalid data.");
       // Somebody else may have deleted it meanwhile.
       const stored = unwrap(await Department.readDepartments(id));
+      if (isOutdated(stored, { updatedAt })) return outdated();
       if (!(await this.canLieBelow(parentId, id))) return wrongParent();
       const changes = { name: name ?? stored.name, comment, parentId, isFlexitime };
       const { accessTypeSource } = stored;

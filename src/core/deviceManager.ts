@@ -5,13 +5,14 @@ import { inRounds } from "../utils/rounds.ts";
 import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
-import { type ControllerServices, FireReason } from "./controllerClass.ts";
+import type { Controller, ControllerServices } from "./controllerClass.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
 import { DialIns } from "./deviceManager/dialIns.ts";
 import { isEndpointOtherDevice, lostRecord } from "./deviceManager/endpoints.ts";
 import { type ExcludedAdapter, ExcludedAdapters } from "./deviceManager/excludedAdapters.ts";
+import { FormerPlaces } from "./deviceManager/formerPlaces.ts";
 import { deviceLog, log } from "./deviceManager/log.ts";
 import { isSamePlace, Merge, type NewcomerProps, NOBODY } from "./deviceManager/merge.ts";
 import { ConverterPool } from "./deviceManager/pool.ts";
@@ -49,6 +50,7 @@ export class VantelDeviceMangager {
   private readonly search: DeviceSearch;
   private readonly dialIns: DialIns;
   private readonly proxySearch: ProxySearch;
+  private readonly formerPlaces: FormerPlaces;
   private readonly turns = new Turns();
   private timers: NodeJS.Timeout[] = [];
   private stopStoring = () => {};
@@ -62,9 +64,10 @@ export class VantelDeviceMangager {
     this.excluded = new ExcludedAdapters(pool, services.models, listPorts);
     this.merge = new Merge(pool, adapters, services, () => this.mode);
     this.usb = new UsbSearch(services, pool, this.merge, adapters, this.excluded, listPorts);
-    this.search = new DeviceSearch(services, this.merge, this.usb);
+    this.search = new DeviceSearch(services, pool, this.merge, this.usb);
     this.dialIns = new DialIns(services, pool, this.merge);
     this.proxySearch = new ProxySearch(services, pool, this.merge);
+    this.formerPlaces = new FormerPlaces(services, pool, this.merge);
     const { AGW_FIRE_ALARM } = AGWEventGeneratorClass.EVENT_TYPES;
     services.accessGate.eventTransmiter.on(AGW_FIRE_ALARM, (alarm) => this.onFireAlarm(alarm));
   }
@@ -92,7 +95,8 @@ export class VantelDeviceMangager {
   async stop(): Promise<void> {
     this.stopStoring();
     for (const timer of this.timers) clearInterval(timer);
-    await Promise.all([this.search.stop(), this.dialIns.stop(), this.proxySearch.stop()]);
+    const searches = [this.search, this.dialIns, this.proxySearch, this.formerPlaces];
+    await Promise.all(searches.map((one) => one.stop()));
     await this.empty();
   }
 
@@ -167,8 +171,12 @@ export class VantelDeviceMangager {
 
   async updateConverter(id: number, changes: ConverterChanges): Promise<BasicResponse> {
     const converter = this.converter.workList.get(id);
-    if (converter) return converter.updateProps(changes);
-    return failure("ERROR_INVALID_PARAMETER", `Converter with id:[${id}] not found wrong arguments.`);
+    if (!converter)
+      return failure("ERROR_INVALID_PARAMETER", `Converter with id:[${id}] not found wrong arguments.`);
+    // Whoever enters another address knows where the converter is.
+    if (!isSamePlace({ ...converter.line, ...changes }, converter.line))
+      await this.services.models.FormerPlace.forget(id);
+    return converter.updateProps(changes);
   }
 
   getExcludedAdapters(): Promise<ExcludedAdapter[]> {
@@ -212,12 +220,10 @@ export class VantelDeviceMangager {
     this.mode = known;
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
-    if (known === ConverteMode.FIRE) Evacuation.begin(doors.map(({ props }) => props.device));
-    else {
-      // The database can have been away while they were commanded, and the server have restarted since.
-      const others = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
-      Evacuation.end(others.map(({ props }) => props.device));
-    }
+    const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
+    if (known === ConverteMode.FIRE) Evacuation.begin(devices(doors));
+    // The database can have been away while they were commanded, and the server have restarted since.
+    else Evacuation.end(devices(doors.filter(({ fireState }) => fireState === 1)));
     const converters = [...this.converter.workList.values()];
     const results = converters.map((one) => one.setInternalMode(known));
     return results.every(isOk) ? ok("Set mode successfully") : failure("ERROR", "Set mode done with errors");
@@ -236,6 +242,7 @@ export class VantelDeviceMangager {
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
     if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
+    log.watch("FIRE_ALARM", this.storeEvacuations());
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
     log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
   }
@@ -283,8 +290,9 @@ export class VantelDeviceMangager {
     return this.search.scanDevice();
   }
 
-  /** Sees to the lines that begin elsewhere: of converters that dial in, or that a proxy server holds. */
+  /** Sees to the lines that begin elsewhere: of converters that dial in, that a proxy server holds, or that are back. */
   async connectionHandler(): Promise<void> {
+    log.watch("FORMER_PLACES", this.formerPlaces.search(this.mode));
     try {
       this.dialIns.tcpServerHandler();
       await this.proxySearch.proxyHandler(this.connectionSettings.proxy.keysArr);

@@ -1,3 +1,4 @@
+import type { Opened } from "../models/database/outdated.ts";
 import { RowState } from "../models/database/removal.ts";
 import type { PageQuery } from "../models/database/table.ts";
 import type { EmployeeRow } from "../models/employee.ts";
@@ -116,12 +117,12 @@ export class EmployeesClass {
     return { key: "EMPLOYEE_ADD_OK", details: labelled({ "Employee full name": added.data.fullName }) };
   }
 
-  async updateEmployee({ avatar, ...sent }: SentEmployee, id: number): Promise<Outcome> {
+  async updateEmployee({ avatar, updatedAt, ...sent }: SentEmployee & Opened, id: number): Promise<Outcome> {
     const employee: typeof sent & { imgDist?: string } = sent;
     const updated = await photos.replace(id, avatar, (link) => {
       employee.imgDist = link;
       return models.connection.save(async () => {
-        const former = unwrap(await changeRecord(employee, id));
+        const former = unwrap(await changeRecord(employee, id, { updatedAt }));
         if (link) this.note("EMPLOYEE_AVATAR_UPDATE_OK", { imgDist: link }, id);
         unwrap(await replaceAccess(id, sent.personalSettings));
         await this.equip(id, sent);
@@ -135,6 +136,7 @@ export class EmployeesClass {
       ERROR_ACCESS_DENIED: ["EMPLOYEE_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", about(id)],
       ERROR_INVALID_DATA: ["EMPLOYEE_UPDATE_ERROR_INVALID_DATA", about(id, updated)],
       ERROR_NOT_FOUND: ["EMPLOYEE_UPDATE_ERROR_NOT_FOUND", about(id)],
+      RECORD_UPDATE_ERROR_OUTDATED: ["RECORD_UPDATE_ERROR_OUTDATED", about(id)],
       UNEXPTED_ERROR: ["UNEXPTED_ERROR", labelled({ MESSAGE: updated.message })],
     });
     if (updated.status !== "ERROR_NOT_FOUND") this.note(outcome.key, employee, id);

@@ -1,6 +1,6 @@
 import type { NewEmployee } from "../models/employee.ts";
 import { models } from "../models/index.ts";
-import { isOk, unwrap } from "../utils/response.ts";
+import { isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
@@ -80,23 +80,28 @@ class PersonnelImport {
     this.log.journal("EMPLOYEE_ADD_ERROR", { "Employee full name": record?.fullName, MESSAGE });
   }
 
-  /** Answers why there is nobody new. */
+  /**
+   * Answers why there is nobody new. People come with their departments and cards or not at all: without them they would be
+   * refused as their own namesakes next time.
+   */
   private async create(record: WorkerRecord): Promise<Refusal | undefined> {
     const { identifiers, department, ...person } = record;
     // A department that can't be made keeps nobody out.
     const membership =
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
-    const added = await models.Employee.add({ ...(person as NewEmployee), imgDist });
+    const added = await models.connection.save(async () => {
+      const created = unwrap(await models.Employee.add({ ...(person as NewEmployee), imgDist }));
+      const { id } = created;
+      this.log.person(id, "EMPLOYEE_ADD_OK", created);
+      // A card whose holder has no rules yet would reach no door.
+      if (membership) await connectWorkerToDepartment(id, [membership], this.log.login);
+      const cards = { new: [identifiers ?? []].flat() };
+      return ok("The person is there", await attachIdentifiersToWorker(id, cards, this.log));
+    });
     if (!isOk(added))
       return added.status === "ERROR_ALREADY_EXIST" ? { reason: "namesake" } : becauseOf(added);
-    const { id } = added.data;
-    this.log.person(id, "EMPLOYEE_ADD_OK", added.data);
-    // A card whose holder has no rules yet would reach no door.
-    if (membership) await connectWorkerToDepartment(id, [membership], this.log.login);
-    const cards = { new: [identifiers ?? []].flat() };
-    for (const card of await attachIdentifiersToWorker(id, cards, this.log))
-      this.report.leaveOut({ name: nameOf(record), ...card });
+    for (const card of added.data) this.report.leaveOut({ name: nameOf(record), ...card });
     return undefined;
   }
 

@@ -305,9 +305,11 @@ export class Controller extends ExchangeableModel<Columns> {
 
   connectObject(controllerId: number, entityId: number): Promise<BasicResponse<UpdateResult>> {
     return this.table.connection.save(async () => {
+      const former = await this.table.findById(controllerId);
       const changed = await this.table.update({ entityId }, { id: controllerId });
       if (changed !== 1)
         return failure("ERROR_INVALID_DATA", "Switch entityId to controller done with errors", [changed]);
+      await this.touchZones(entityId, former?.entityId);
       const done = "Update entityId to controller done successfully";
       await this.events.tell("CONTROLLER_ASSIGN", ok(done, { entityId, controllerId }));
       return ok(done, [changed]);
@@ -323,6 +325,7 @@ export class Controller extends ExchangeableModel<Columns> {
       const changed = await this.table.update({ entityId: null }, { id: ids });
       if (ids.length > 0 && !changed)
         return failure("ERROR_INVALID_DATA", "Delete entityId to controller done with errors");
+      await this.touchZones(...controllers.map(({ entityId }) => entityId));
       return ok("Delete entityId to controller done successfully");
     }, reduceModelResponse);
   }
@@ -435,6 +438,11 @@ export class Controller extends ExchangeableModel<Columns> {
       await this.models.ModePeriods.table.delete();
       return super.deleteAll();
     });
+  }
+
+  /** Which doors a zone has is part of its record. */
+  private async touchZones(...zones: Maybe<number>[]): Promise<void> {
+    await this.models.Entity.table.touch({ id: zones.filter((zone) => zone != null) });
   }
 
   private get actions() {

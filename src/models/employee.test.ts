@@ -164,7 +164,7 @@ onBothEngines((database) => {
     ["a page", { order: [["fullName", "asc"]], limit: 2, offset: 1 }, ["Boris", "Cleo"]],
     ["not by what can't be sorted by", { order: [["imgDist", "asc"]] }, ["Cleo", "Anna", "Boris", "Gast"]],
     ["nor in an unknown direction", { order: [["fullName", "up"]] }, ["Cleo", "Anna", "Boris", "Gast"]],
-    ["found by any text", { whereLike: "partmen" }, ["Boris"]],
+    ["found by any text", { whereLike: "PARTmen" }, ["Boris"]],
     [
       "guests",
       {

@@ -109,7 +109,8 @@ export class Employee extends EmployeeQueries {
         if (id == null) return failure("ERROR_INVALID_PARAMETER", "Employee id is null.", [id]);
         const employee = await this.table.findById(id);
         if (!employee) return failure("ERROR_NOT_FOUND", "Employee not found");
-        await this.table.update({ imgDist: null }, { id });
+        // The editor that is open meanwhile has asked for it itself.
+        await this.table.update({ imgDist: null }, { id }, { silent: true });
         return ok("Delete employee avatar done successful", employee);
       },
       (error) => failure("UNEXPTED_ERROR", "Change data employee error", error),

@@ -216,7 +216,7 @@ onBothEngines((database) => {
         identifiersList: [listed, { employeeFullName: "", modeType: null, type: "DALLAS" }],
       },
     });
-    for (const whereLike of ["194,17", "a Ber", "EM_M"])
+    for (const whereLike of ["194,17", "A bER", "em_M"])
       expect(await Identifier.readOnParameter({ ...page, whereLike })).toMatchObject({
         data: { qtyIdentifiersInDB: 2, qtyIdentifiersFilteredInDB: 1, identifiersList: [listed] },
       });

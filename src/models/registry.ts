@@ -14,6 +14,7 @@ import { EmployeeLog } from "./employeesLog.ts";
 import { Entity } from "./entity.ts";
 import { Evacuation } from "./evacuation.ts";
 import { FireReport } from "./fireReport.ts";
+import { FormerPlace } from "./formerPlaces.ts";
 import { Identifier } from "./identifier.ts";
 import { IdentifierLog } from "./identifiersLog.ts";
 import { IdentifierType } from "./identifierTypes.ts";
@@ -51,6 +52,7 @@ export const modelClasses = {
   Entity,
   Evacuation,
   FireReport,
+  FormerPlace,
   Identifier,
   IdentifierType,
   IdentifierLog,

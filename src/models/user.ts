@@ -182,6 +182,13 @@ export class User extends ExchangeableModel<Columns> {
     }, unexpected(failed));
   }
 
+  /** Whether the built-in administrator has yet to log in, with the password that the environment gives. */
+  async awaitsFirstLogin(): Promise<boolean> {
+    const user = await this.findByLogin(builtIn.login);
+    const password = process.env.ROOT_INITIAL_PASSWORD ?? "";
+    return user?.lastAuthorization === null && passwordMatches(password, user.password);
+  }
+
   /** Clears the link of the picture; its file is the caller's business. */
   deleteAvatar(id: unknown): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {

@@ -92,6 +92,19 @@ describe.each([
     expect((await dumpOf(api)).Identifier).toEqual(dump.Identifier);
   });
 
+  test("a card that the database refuses keeps nobody out", async () => {
+    const person = { fullName: "Anna", shortName: "", accessTypeSource: "allow", isGuest: false };
+    const identifiers = [99, 1].map((identifierTypeId) => ({
+      number: `A${identifierTypeId}`,
+      identifierTypeId,
+    }));
+    const path = "/import/workers/json";
+    const { data } = await load(api, [{ ...person, identifiers }], "people.json", api.root, path);
+    expect(data).toMatchObject({ imported: 1, leftOut: [{ name: "Anna", card: "A99", reason: "invalid" }] });
+    expect(await models.Employee.table.find()).toMatchObject([{ id: 1, fullName: "Anna" }]);
+    expect(await models.Identifier.table.find()).toMatchObject([{ number: "0000000000A1", employeeId: 1 }]);
+  });
+
   test("the first row that is refused undoes everything", async () => {
     await load(api, dump);
     await models.Employee.table.update({ fullName: "Anna Berg-Lund" }, { id: 1 });

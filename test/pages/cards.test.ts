@@ -315,6 +315,14 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   expect(await warning.count()).toBe(0);
   await issue.click();
   await toast("Card successfully assigned to guest");
+  // Whoever comes again is in the list.
+  await row("026,11840").getByRole("button", { name: "Give a guest card to the guest" }).click();
+  await field("Add").check();
+  await field("Full name").fill("Greta Gast");
+  await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
+  await issue.click();
+  await page.getByText("Select them there, or add something to the name").waitFor();
+  await page.keyboard.press("Escape");
   await row("Greta Gast").getByRole("button", { name: "Change these card data" }).click();
   await field("Valid to").fill("31/12/2999 18:00");
   await button("Change data").click();

@@ -364,6 +364,63 @@ test("absences of somebody new are checked before they are stored with the perso
   await page.getByText("There is no blocking period").waitFor();
 });
 
+describe("whoever has opened a record before somebody else has changed it reads so", () => {
+  const CARDS = "/identifiers-management.html";
+  const CARD = "B00001";
+  const question = "This record has changed";
+
+  test("and a blocked card stays blocked", async () => {
+    await open();
+    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number: CARD, active: true });
+    const access = { accessType: "allow", workZone: "no", access: "ever" };
+    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
+    await send(page, "POST", "/worker", newPerson("Lotte Lost", held));
+    const badge = () => pages.site.controller(DOOR).badge(CARD, "in");
+    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+
+    await page.goto(CARDS);
+    const lost = (where: Page) => where.locator("tbody tr", { hasText: "Lotte Lost" });
+    await lost(page).locator(".j-btn-edit").click();
+    const end = dialog().getByLabel("Valid to", { exact: true });
+    await end.fill("31/12/2999");
+
+    const other = await pages.open(CARDS, { login: root });
+    await lost(other).getByRole("switch").uncheck();
+    await expect.poll(badge, { timeout: 30_000 }).not.toBe("admitted");
+    await other.context().close();
+
+    await page.locator(".j-save-card").click();
+    await page.getByText(question).waitFor();
+    await page.keyboard.press("Escape");
+    expect(await end.inputValue()).toContain("31/12/2999");
+    await page.locator(".j-save-card").click();
+    await button("Load the record").click();
+    await expect.poll(() => end.inputValue()).toBe("");
+    expect(await dialog().locator("[name=active-card]").isChecked()).toBe(false);
+    expect(await send(page, "GET", `/identifier/${id}`)).toMatchObject({ active: 0 });
+    expect(badge()).not.toBe("admitted");
+  }, 120_000);
+
+  test("and finds the person as they are by then", async () => {
+    await open();
+    const stored = (comment: string) => newPerson("Paula Past", { comment });
+    await send(page, "POST", "/worker", stored(""));
+    await page.reload();
+    await edit("Paula Past");
+    await field("comment").fill("Typed");
+    const people = await send<{ id: number; fullName: string }[]>(page, "GET", "/employees/all/short");
+    const paula = people.find(({ fullName }) => fullName === "Paula Past");
+    await send(page, "PUT", `/worker/${paula?.id}`, stored("Stored"));
+    await page.locator(".j-save-info-worker").click();
+    await page.getByText(question).waitFor();
+    expect(await field("comment").inputValue()).toBe("Typed");
+    await button("Load the record").click();
+    await expect.poll(() => field("comment").inputValue()).toBe("Stored");
+    await page.locator(".j-save-info-worker").click();
+    await toast("Employee data successfully updated");
+  });
+});
+
 /** The last one, for the restart ends all sessions. */
 test("the editor outlives a lost connection and a restart of the server", async () => {
   await open();

@@ -93,11 +93,24 @@ test("people of a file come in beside the others, and whoever doesn't is listed"
   await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(other);
   await result.getByText("Department, Position, Last name").waitFor();
   await result.locator(".dialog-foot button").click();
+  const russian = { ...other, buffer: Buffer.from([0xcf]) };
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(russian);
+  await result.getByText("encoding UTF-8").waitFor();
+  await result.locator(".dialog-foot button").click();
   await page.locator(".j-miravo .j-import-xlsx input").setInputFiles(other);
   await toast("Incorrect extension of the file with imports");
   const json = page.locator(".j-nuvel-workers .j-import-json input");
   await json.setInputFiles({ name: "cut.json", mimeType: "application/json", buffer: Buffer.from("[{") });
   await toast("The file is no complete JSON.");
+});
+
+test("an import that is refused for another reason tells it until somebody closes it", async () => {
+  const refusal = { code: 423, messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } };
+  const replies = { "POST /import/workers/csv": refusal };
+  page = await pages.open(PAGE, { login: root, replies });
+  await page.locator(".j-nuvel-workers .j-import-csv input").setInputFiles(csv("a.csv"));
+  await page.locator(".toast-message .btn-close").waitFor();
+  expect(await page.locator("#import-result").count()).toBe(0);
 });
 
 test("looks right", async () => {

@@ -80,6 +80,25 @@ describe("the start page", () => {
     await uptime.waitFor();
   });
 
+  test("says that the doors have another time than the browser, and leads to the setting", async () => {
+    page = await pages.open("/index.html", { login: root });
+    // UTC, as on most servers.
+    await send(page, "PUT", "/system-settings", { time_zone_value: 15 });
+    await page.context().close();
+    page = await pages.open("/index.html", { login: root, timeZone: "Asia/Yekaterinburg" });
+    const notice = page.getByText("The doors' clocks go by UTC, this computer's by GMT +05:00.");
+    await notice.getByRole("link", { name: "Choose the time zone of the doors" }).click();
+    const stored = page.waitForResponse((reply) => reply.request().method() === "PUT");
+    await page.locator("select[data-timezone]").selectOption("GMT +05:00");
+    await stored;
+    const zones = page.waitForResponse(/utcTimeZones/);
+    await page.goto("/index.html");
+    await zones;
+    await page.getByText("0 / 0").first().waitFor();
+    expect(await notice.isVisible()).toBe(false);
+    await send(page, "POST", "/system-settings/default");
+  });
+
   test("greets a guard without an error", async () => {
     page = await pages.open("/index.html", { login: guard });
     await page.locator(".j-program-link a").waitFor();

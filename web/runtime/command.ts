@@ -9,7 +9,7 @@ export interface Command<T> extends RequestParameters {
   /** The message code of a failure that the server reports as a success. */
   failure?: (reply: Reply<T>) => string | undefined;
   /** Marks what the server can't take. Its message is shown besides. */
-  refused?: (code: Reply["messageCode"]) => void;
+  refused?: (code: Reply["messageCode"]) => unknown;
   /** Tells of the success: the code of the reply, unless another is given. Null for no message. */
   message?: string | null;
   /** Where the command was given. A success closes it, but no later opening. */

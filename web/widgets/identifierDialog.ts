@@ -15,6 +15,7 @@ import { CardOwner } from "./cardOwner.ts";
 import { DateTimePicker } from "./datePicker.ts";
 import { drawDialog } from "./dialog.ts";
 import { checkBox, dateField } from "./fields.ts";
+import { offerReload } from "./outdatedRecord.ts";
 
 const ORDINARY = "5";
 
@@ -37,6 +38,8 @@ export class IdentifierDialog {
   /** The type that the card has until the user chooses another one. It may be none of those on offer. */
   #modeType: string | number = ORDINARY;
   #onSaved?: OnSaved;
+  /** Shows the card anew, as it's stored by then. */
+  #reload?: () => unknown;
 
   constructor({ hasOwner = false } = {}) {
     const dialog = drawDialog("identifier-modal", {
@@ -84,6 +87,7 @@ export class IdentifierDialog {
     });
     if (!card || !isLast() || !isWanted() || isTyping()) return;
     this.#show(card);
+    this.#reload = () => this.edit(id, button, onSaved, isWanted);
     this.#open(LANG_FILE.edit, onSaved);
   }
 
@@ -115,7 +119,7 @@ export class IdentifierDialog {
     const typed = this.#form.read();
     if (!typed) tellOfEmptyFields(this.#dialog);
     if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
-    const [card, onSaved] = [this.#card, this.#onSaved];
+    const [card, onSaved, reload] = [this.#card, this.#onSaved, this.#reload];
     const terms = {
       identifierTypeId: card?.identifierTypeId ?? Number(this.#number.typeId),
       validFrom: typed["valid-from"] ?? null,
@@ -132,9 +136,16 @@ export class IdentifierDialog {
         active,
         modeType: this.#modeType,
         employeeId: this.#owner?.employeeId ?? card?.employeeId,
+        updatedAt: card?.updatedAt,
       },
       button,
       opening,
+      refused: (code) =>
+        opening.isOpen() &&
+        offerReload(code, () => {
+          opening.close();
+          return reload?.();
+        }),
       message: card ? "UPDATE_IDENTIFIER_OK" : "ADD_IDENTIFIER_OK",
     });
     const saved = card ? { ...card, ...terms, active: Number(active) } : reply?.data;

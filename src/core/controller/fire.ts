@@ -2,9 +2,10 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { timeDiff } from "../helpers.ts";
 import { VantelIncomingPacket } from "../vantelProtocol.ts";
 import { answerOf } from "./command.ts";
+import { getLockParams } from "./door.ts";
 import { FireReason } from "./fireEvents.ts";
 import { log } from "./log.ts";
-import { getLockParams, setDoorState, writeFireModeMemory, writeFireModeState } from "./registers.ts";
+import { setDoorState, writeFireModeMemory, writeFireModeState } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_FIRE_MODE";
@@ -47,6 +48,8 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
       const isOn = Boolean(props.modes.fire);
       if (!isFireCommandDue(controller, isOn)) return ok("Fire mode sync: nothing to send");
       controller.lastFireCmdStamp = Date.now();
+      // It can be in evacuation although no answer comes.
+      if (isOn) controller.services.models.Evacuation.begin([props.device]);
       return info.flags ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
     },
     (error) => {
@@ -65,8 +68,6 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
     Evacuation.acknowledgeEnd(props.device);
     return ok("Fire mode sync skipped: the door has locked by itself");
   }
-  // It can be in evacuation although no answer comes.
-  if (isOn) Evacuation.begin([props.device]);
   // A door that is held open gets a command every few seconds.
   if (fireOnPending || !isOn)
     log.console(
@@ -90,7 +91,8 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
     if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
   }
   if (props.inSystem) controller.setOnlineState();
-  if (kind === "DOOR" && !fireOnPending) await learnOpeningTime(controller, bus);
+  // After the first command, for which others wait.
+  if (kind === "DOOR" && !fireOnPending && !controller.lastLockParams) await getLockParams(controller, bus);
   return ok("Sync mode done successsfully");
 }
 
@@ -126,10 +128,4 @@ function isRefused({ data, status }: BasicResponse): boolean {
 /** In milliseconds. Something else can hold up the next command, or an answer get lost, before the door locks. */
 function holdingTime({ lastLockParams }: Controller): number {
   return Math.max((lastLockParams?.lockOpenTime ?? USUAL_OPENING) * 500, 500);
-}
-
-async function learnOpeningTime(controller: Controller, { header, line }: Bus): Promise<void> {
-  if (controller.lastLockParams) return;
-  const read = await getLockParams(controller.props.idOnBus, header, line);
-  if (isOk(read)) controller.lastLockParams = { ...read.data, readAt: Date.now() };
 }

@@ -25,7 +25,7 @@ export const FireReason = { OFF_BY_COMMAND: 0, ON_BY_COMMAND: 1, ON_BY_SENSOR: 3
 const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
 
 /** What tells whether a controller is in evacuation. */
-export const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
+const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
 
 /** What a controller has told last of a fire, as it is stored. */
 export type FireReport = Pick<FireReportRow, "reason" | "pastEnd">;

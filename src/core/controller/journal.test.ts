@@ -8,6 +8,7 @@ import type { Models } from "../../models/registry.ts";
 import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
+import { FireReason } from "./fireEvents.ts";
 import { syncEventsThread } from "./journal.ts";
 import { log } from "./log.ts";
 import { clearMemoryKeepSettings } from "./memoryClear.ts";
@@ -352,6 +353,18 @@ onBothEngines((database) => {
       await restart();
       expect(controller).toMatchObject({ fireState, modes: { fire: fireState === 1 } });
     });
+  });
+
+  test("a door that only its own sensors still hold open is known as such after a restart", async () => {
+    await open();
+    record("26 0901 at 11");
+    await read();
+    // It has acknowledged the end, and told nothing since.
+    controller.fireReason = FireReason.ON_BY_SENSOR;
+    record("0C 0000 at 12");
+    await read();
+    await restart();
+    expect(controller.fireReason).toBe(FireReason.ON_BY_SENSOR);
   });
 
   test("a fire that a read-back brings is counted, and never taken for a present one", async () => {

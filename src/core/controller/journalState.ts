@@ -33,7 +33,7 @@ export class JournalState {
     /** Of a read-back: up to this place of the ring its records are from before those that we had. */
     public pastEnd: number | undefined,
   ) {
-    this.store = new JournalStore(controller, pastEnd);
+    this.store = new JournalStore(controller);
     const { readEventPointer } = controller.info;
     this.isLapped = readEventPointer === WHOLE_JOURNAL;
     this.lacksPast = readEventPointer === undefined;

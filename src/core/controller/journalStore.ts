@@ -5,7 +5,6 @@ import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../ut
 import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
-import { typesOfFires } from "./fireEvents.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
@@ -75,14 +74,12 @@ export class JournalStore {
   private readonly waiting: JournalPart[] = [];
   /** Access events of the first part that the last attempt has got as far as to store. */
   private kept: IncomingEvent[] = [];
+  /** What our tables have from us about its last fire. */
+  private storedReport: string | undefined;
   private isStopped = false;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(
-    private readonly controller: Controller,
-    /** Of a read-back, as our tables have it. */
-    private pastEnd: number | undefined,
-  ) {}
+  constructor(private readonly controller: Controller) {}
 
   add(part: JournalPart): void {
     const [first, ...others] = this.waiting;
@@ -143,7 +140,6 @@ export class JournalStore {
     if (!isOk(stored) && !(await this.isStoredYet(part, stored))) return stored;
 
     this.controller.info.readEventPointer = part.to;
-    this.pastEnd = part.pastEnd;
     for (const event of this.kept) accessGate.pushEvent(event);
     this.kept = [];
     return ok("Event processing done");
@@ -196,24 +192,25 @@ export class JournalStore {
   }
 
   /** Whenever the server ends, each event is stored and counts as read, or neither. */
-  private storeAtOnce(
+  private async storeAtOnce(
     events: readonly PreparedEvent[],
     { pastEnd, to }: JournalPart,
   ): Promise<BasicResponse> {
     const { fireReason, info, props, services } = this.controller;
     const { accessGate, models } = services;
-    return attempt(() =>
+    const report = `${fireReason} ${pastEnd}`;
+    const stored = await attempt(() =>
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
-        const isAboutFire = events.some(({ type }) => typesOfFires.includes(type.code));
-        if (isAboutFire || pastEnd !== this.pastEnd)
-          await models.FireReport.replace(props.id, fireReason, pastEnd);
+        if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isAccessEventType(type.code));
         this.kept = await accessGate.keep(await this.withWholeNumbers(aboutDoor));
         return ok("Event processing done");
       }),
     );
+    if (isOk(stored)) this.storedReport = report;
+    return stored;
   }
 
   /** Journals have the low three bytes of a number. The rest of a longer one is known from the card's place. */

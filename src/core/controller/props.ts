@@ -73,7 +73,7 @@ export class ControllerProps {
 
   /** What the device is known by, also when its row has another id: after a load, or when its line was added anew. */
   get device(): string {
-    return this.serial === null ? `id ${this.id}` : `serial ${this.serial}`;
+    return this.serial === null ? `id ${this.id}` : deviceWith(this.serial);
   }
 
   /** Takes over the row as it is now. Runs that have begun before go on with this object. */
@@ -141,4 +141,8 @@ export class ControllerProps {
     const isGeneral = this.activeGeneralTime && setting("time_zone_state") === true;
     await this.utcTimeZone.sync(isGeneral ? setting("time_zone_value") : undefined);
   }
+}
+
+export function deviceWith(serial: string | number): string {
+  return `serial ${serial}`;
 }

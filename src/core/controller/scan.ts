@@ -2,6 +2,7 @@ import { isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
+import { deviceWith } from "./props.ts";
 import type { Passport, ScanRecord } from "./types.ts";
 
 /** A controller on the bus that the list doesn't hold. */
@@ -30,6 +31,10 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
   for (const controller of controllers) {
     const { lastAddress } = controller;
     if (lastAddress === null || !owners.has(lastAddress) || owners.get(lastAddress) === controller) continue;
+    const stranger = strangers.find(({ idOnBus }) => idOnBus === lastAddress);
+    // It can have got the commands that were meant for this one, and has to hear of the end.
+    if (stranger && controller.isCommandedOpen)
+      controller.services.models.Evacuation.begin([deviceWith(stranger.passport.serial)]);
     takeOffBus(controller);
   }
   return strangers;

@@ -135,6 +135,7 @@ export class Merge {
     if (stored && !isDialIn) {
       report(member, before, line, stored);
       if (!isOk(stored)) return;
+      if (before.type === "TCP") await this.services.models.FormerPlace.leave(member.props.id, before, line);
     }
     await member.takeLine(newcomer);
     if (line.type === "SERIAL") {

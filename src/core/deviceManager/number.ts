@@ -3,6 +3,6 @@ export function isSameNumber(one: unknown, other: unknown): boolean {
   return Boolean(one && other) && withoutZeros(one) === withoutZeros(other);
 }
 
-function withoutZeros(number: unknown): string {
+export function withoutZeros(number: unknown): string {
   return String(number).replace(/^0+(?=\d+$)/, "");
 }

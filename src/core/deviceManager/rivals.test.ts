@@ -10,6 +10,7 @@ import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { VantelDeviceMangager } from "../deviceManager.ts";
 import { ControllerTypeNum } from "../vantelTypes.ts";
 import { log } from "./log.ts";
+import { NetworkSearch } from "./networkSearch.ts";
 
 /* Two devices on the network name the number of the same converter. */
 
@@ -36,11 +37,16 @@ beforeAll(async () => {
 beforeEach(async () => {
   port = await freePort();
   useSettings({ tcp_server_state: true, tcp_server_port: port });
+  await startManager();
+});
+
+async function startManager(): Promise<void> {
   const accessGate = new AccessGateWayClass(models);
   accessGate.isReady = true;
   manager = new VantelDeviceMangager({ models, accessGate });
+  await manager.loadConvertersDB();
   await manager.connectionHandler();
-});
+}
 
 afterEach(async () => {
   await manager.stop();
@@ -135,4 +141,48 @@ test("a converter gets its line back from whoever took it meanwhile, and has not
   await soon(areOnline);
   await soon(() => expect(isConnected(rival)).toBe(false));
   expect(keysReported()).toEqual(["CONVERTER_NUMBER_TWICE"]);
+});
+
+/** Lets the next search on the network hear the converter 214 at these ports. */
+async function search(...ports: number[]): Promise<void> {
+  const info = { type: "K480-WEB", firmwareVersion: "3.0.75", serial: "00214", mode: undefined };
+  const line = { num: 1, type: "TCP", address: "127.0.0.1", client: "0.0.0.0" } as const;
+  const found = ports.map((port) => ({ info, line: { ...line, port } }));
+  vi.spyOn(NetworkSearch.prototype, "scanIPdevice").mockResolvedValueOnce(found);
+  await manager.scanDevice();
+}
+
+test("a converter is back at its place after a power cut, wherever a false answer has led the system", async () => {
+  const site = await start();
+  await add(site, "TCP");
+  await soon(areOnline);
+  await site.offline();
+  await soon(() => expect(manager.converter.getConverter("214")?.status).toBe("DISCONNECTED"));
+  const rival = await start(stranger);
+  await search(rival.port);
+  await soon(() => expect(hasDoors(rival)).toBe(true));
+  expect(await models.Converter.table.findOne()).toMatchObject({ port: rival.port });
+
+  // Nothing of it is lost when the server had no power either.
+  await manager.stop();
+  await site.online();
+  await startManager();
+  await soon(areOnline);
+  expect(await models.Converter.table.findOne()).toMatchObject({ port: site.port, connType: "TCP" });
+  await search(rival.port, site.port);
+  areOnline();
+  expect(await models.FormerPlace.table.findAll()).toEqual([]);
+});
+
+test("hundreds of answers under one number lead to one other place, and to two rows of the journal", async () => {
+  const site = await start();
+  await add(site, "TCP");
+  await soon(areOnline);
+  await search(...Array.from({ length: 300 }, (_, index) => index + 1), site.port);
+  areOnline();
+  expect(keysReported()).toEqual(["CONVERTER_NUMBER_TWICE"]);
+  await site.offline();
+  await soon(() => expect(manager.converter.getConverter("214")?.status).toBe("DISCONNECTED"));
+  await search(...Array.from({ length: 300 }, (_, index) => index + 1));
+  expect(keysReported()).toEqual(["CONVERTER_NUMBER_TWICE", "CONVERTER_UPDATE_OK"]);
 });

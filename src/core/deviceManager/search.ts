@@ -1,8 +1,12 @@
+import { groupBy } from "../../utils/groupBy.ts";
 import type { ControllerServices } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
 import { failures, log } from "./log.ts";
-import type { Merge } from "./merge.ts";
-import { NetworkSearch } from "./networkSearch.ts";
+import { isAnswering, isSamePlace, type Merge } from "./merge.ts";
+import { type FoundConverter, NetworkSearch } from "./networkSearch.ts";
+import { withoutZeros } from "./number.ts";
+import type { ConverterPool } from "./pool.ts";
+import { tellOfRival } from "./rivals.ts";
 import type { UsbSearch } from "./usbSearch.ts";
 
 const SUB_MODULE = "SCAN_DEVICE";
@@ -14,6 +18,7 @@ export class DeviceSearch {
 
   constructor(
     private readonly services: ControllerServices,
+    private readonly pool: ConverterPool,
     private readonly merge: Merge,
     private readonly usb: UsbSearch,
   ) {}
@@ -33,12 +38,28 @@ export class DeviceSearch {
 
   private async search(): Promise<void> {
     try {
-      for (const { info, line } of await this.network.scanIPdevice())
-        await this.merge.admit(new ConvertorClass(this.services, line), info);
+      const found = await this.network.scanIPdevice();
+      for (const answers of groupBy(found, keyOf).values()) await this.admit(answers);
       await this.usb.search();
       failures.end(SUB_MODULE);
     } catch (error) {
       if (failures.isNews(SUB_MODULE, String(error))) log.fault(SUB_MODULE, error);
     }
   }
+
+  /** Anybody can answer, under any number. Where several do under the same one, a converter stays where it is. */
+  private async admit(answers: readonly FoundConverter[]): Promise<void> {
+    const known = this.pool.getConverter(answers[0]?.info.serial);
+    const found = answers.find(({ line }) => known && isSamePlace(line, known.line)) ?? answers[0];
+    if (!found) return;
+    const other = answers.find(({ line }) => !isSamePlace(line, found.line));
+    if (known && other) tellOfRival(known, other.line);
+    // One answer that was lost doesn't tell that it has gone.
+    if (known && !isAnswering(known) && (await known.isThere())) return;
+    await this.merge.admit(new ConvertorClass(this.services, found.line), found.info);
+  }
+}
+
+function keyOf({ info, line }: FoundConverter): string {
+  return info.serial ? withoutZeros(info.serial) : `${line.address}:${line.port}`;
 }

@@ -1,3 +1,4 @@
+import { outdated } from "../../models/database/outdated.ts";
 import { models } from "../../models/index.ts";
 import { isOk, unwrap } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
@@ -11,12 +12,14 @@ export const EMPLOYEES_CLASS = "EMPLOYEES_CLASS";
 /** All cards that somebody is to hold. */
 export interface HeldCards {
   exist: readonly { id: number }[];
+  /** Those that were held when the editor was opened. One that somebody else has taken away since must not come back. */
+  held?: readonly number[];
 }
 
 /** Gives somebody these cards, whoever had them, and takes the others back. Those stay switched on. */
 export async function attachIdentifiersToWorker(
   employeeId: number,
-  { exist }: HeldCards,
+  { exist, held }: HeldCards,
   login: string,
 ): Promise<void> {
   const log = new ModuleLog(EMPLOYEES_CLASS, login);
@@ -26,6 +29,7 @@ export async function attachIdentifiersToWorker(
     __ResponseAction.identifierLog(key, { id, employeeId }, id, login, owner);
   };
   const others = new Set(await models.Identifier.table.ids({ where: { employeeId } }));
+  if (held && (held.length !== others.size || !held.every((id) => others.has(id)))) throw outdated();
   for (const { id } of exist) {
     others.delete(id);
     const given = await models.Identifier.connectWorker(id, employeeId);

@@ -1,3 +1,4 @@
+import { isOutdated, type Opened, outdated } from "../../models/database/outdated.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { EmployeeInfo, EmployeeRow, NewEmployee } from "../../models/employee.ts";
 import { models } from "../../models/index.ts";
@@ -27,10 +28,12 @@ export function addWithAccess(person: NewEmployee & WithAccess): Promise<BasicRe
 export function changeRecord(
   { personalSettings, ...columns }: EmployeeInfo,
   id: number,
+  opened: Opened,
 ): Promise<BasicResponse<EmployeeRow>> {
   return attempt(async () => {
     const former = unwrap(await models.Employee.pullProps(id));
     if (former.state === RowState.REMOVED) return failure("ERROR_ACCESS_DENIED", "Employee is removed");
+    if (isOutdated(former, opened)) return outdated();
     unwrap(await models.Employee.changeData(columns, id));
     return ok("Update employee done successfully", former);
   });

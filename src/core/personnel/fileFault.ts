@@ -1,8 +1,11 @@
 /** Nobody reads on after so many entries of a list. */
 export const LONGEST_LIST = 1000;
 
-/** Why nobody out of a file is taken: its first row has other titles than ours, or cells can't be read. */
-export type FileFault = { titles: readonly string[] } | { cells: readonly BadCell[] };
+/**
+ * Why nobody out of a sheet is taken: it must have another encoding, or other titles in its first row, or it has cells that
+ * can't be read.
+ */
+export type FileFault = { encoding: string } | { titles: readonly string[] } | { cells: readonly BadCell[] };
 
 export interface BadCell {
   row: number;
@@ -12,6 +15,7 @@ export interface BadCell {
 
 /** In English, for the journal and for other programs. The pages have texts of their own. */
 export function textOfFault(fault: FileFault): string {
+  if ("encoding" in fault) return `The sheet must be encoded in ${fault.encoding}`;
   if ("titles" in fault) return `The first row of the sheet must be: ${fault.titles.join()}`;
   return fault.cells.map(({ row, title, text }) => `Row ${row}, ${title}: [${text}]`).join(" ");
 }

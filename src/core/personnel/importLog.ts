@@ -1,3 +1,4 @@
+import { models } from "../../models/index.ts";
 import { __ResponseAction } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { labelled } from "../outcome.ts";
@@ -16,17 +17,14 @@ export class ImportLog {
     this.log = new ModuleLog("EXPORT_AND_IMPORT", login);
   }
 
+  /** Of what is being stored once it's there. */
   journal(key: MessageKey, values: Values): void {
-    this.log.journal(this.subModule, key, labelled(values));
+    models.connection.onceStored(() => this.log.journal(this.subModule, key, labelled(values)));
   }
 
   /** Also to the console: nobody waits for the end. */
   end(key: MessageKey, values: Values): void {
     this.log.report(this.subModule, key, labelled(values));
-  }
-
-  fault(caught: unknown): void {
-    this.log.reportFault(this.subModule, caught);
   }
 
   person(id: number, key: MessageKey, data: unknown): void {

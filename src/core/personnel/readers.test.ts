@@ -75,7 +75,9 @@ describe("our own sheet", () => {
   });
 
   test("in another encoding is refused", async () => {
-    await expect(readers.csv(windows1251(`${titles},,Иванов`))).rejects.toThrow("UTF-8");
+    const sheet = `${titles},,Иванов`;
+    expect(await readers.csv(windows1251(sheet))).toEqual({ encoding: "UTF-8" });
+    expect(() => readers.xml(windows1251(sheet))).toThrow("UTF-8");
   });
 });
 

@@ -13,7 +13,8 @@ type Read = FileRecord[] | FileFault | undefined;
 export const readers = {
   json: (file: Uint8Array) => listOf(utf8(file)),
   xml: (file: Uint8Array) => workersOfXml(utf8(file)),
-  csv: async (file: Uint8Array) => workersOfSheet(utf8(file)),
+  // Spreadsheet programs offer several encodings, and the one of the country first.
+  csv: async (file: Uint8Array) => (isUtf8(file) ? workersOfSheet(utf8(file)) : { encoding: "UTF-8" }),
   miravoXml: (file: Uint8Array) => workersOfMiravo(utf8OrWindows1251(file)),
   miravoXlsx: workersOfMiravoSheet,
   pellion: async (file: Uint8Array) =>

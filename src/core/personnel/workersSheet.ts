@@ -99,10 +99,10 @@ export async function workersOfMiravoSheet(workbook: Uint8Array): Promise<Worker
 
 /** The last columns may be missing. */
 function isOurs(given: readonly string[]): boolean {
-  const line = (titles: readonly string[]) =>
-    `${titles.map((title) => title.trim()).join("\t")}\t`.toLowerCase();
-  const start = line(given).trimEnd();
-  return start !== "" && line(ourTitles).startsWith(`${start}\t`);
+  const width = given.findLastIndex((title) => title.trim() !== "") + 1;
+  const isSame = (title: string, column: number) =>
+    title.trim().toLowerCase() === ourTitles[column]?.toLowerCase();
+  return width > 0 && given.slice(0, width).every(isSame);
 }
 
 /** Whoever mends a sheet wants to know of all bad cells at once. */

@@ -354,6 +354,13 @@ export class Table<C extends Columns> {
     return changed;
   }
 
+  /** Moves `updatedAt` alone, when something has changed that belongs to the rows and stands in another table. */
+  async touch(where: Where<C>): Promise<void> {
+    // Without another column the database layer runs no statement.
+    const values = { id: Sequelize.col("id") };
+    await this.connection.write(() => this.model.update(values, this.within({ where })));
+  }
+
   async delete(where: Where<C> = {}): Promise<number> {
     return this.connection.write(() => this.model.destroy(this.within({ where })));
   }

@@ -91,6 +91,12 @@ export const ids: Field<number[]> = (sent) => {
   return sent === "" ? [] : sent.split(",").map(id);
 };
 
+/** The `updatedAt` of a record, as a reply has given it. */
+export const stamp: Field<number> = (sent) => {
+  const time = Date.parse(text(sent));
+  return Number.isNaN(time) ? misfit() : time;
+};
+
 /* What is made of others. */
 
 /** Long lists in a query arrive as records. */

@@ -3,7 +3,7 @@ import { DepartmentClass, type DepartmentTree, type PickedPerson } from "../../c
 import { answerTo, because, type Outcome } from "../../core/outcome.ts";
 import type { DepartmentRecord } from "../../models/departments.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
-import { type Field, flag, ids, optional, orNull, recordOf, text, whole } from "../frame/fields.ts";
+import { type Field, flag, ids, optional, orNull, recordOf, stamp, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { isEmpty, PAGE_LIMIT } from "../frame/read.ts";
 import { type Answer, route } from "../frame/route.ts";
@@ -114,10 +114,14 @@ router.put(
         details: ` DEPARTMENT ID: [${params.id}]`,
       },
     );
-    const departmentInfo = recordOf(body, form, {
-      key: "DEPARTMENT_UPDATE_ERROR_VALIDATION",
-      details: "  STATUS: [ERROR_INVALID_PARAMETER]",
-    });
+    const departmentInfo = recordOf(
+      body,
+      { ...form, updatedAt: optional(stamp) },
+      {
+        key: "DEPARTMENT_UPDATE_ERROR_VALIDATION",
+        details: "  STATUS: [ERROR_INVALID_PARAMETER]",
+      },
+    );
     const edited = await departments(request).editDepartment({ departmentInfo, departmentId });
     const subject = ` Department id:  [${departmentId}]`;
     return answerTo(
@@ -127,6 +131,7 @@ router.put(
         DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT: "DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT",
         ERROR_INVALID_DATA: ["DEPARTMENT_UPDATE_ERROR_INVALID_DATA", because(edited)],
         ERROR_NOT_FOUND: "DEPARTMENT_GET_ERROR_NOT_FOUND",
+        RECORD_UPDATE_ERROR_OUTDATED: ["RECORD_UPDATE_ERROR_OUTDATED", subject],
       },
       ["DEPARTMENT_UPDATE_ERROR", because(edited)],
     );

@@ -3,6 +3,7 @@ import { __ResponseAction } from "../../core/global.ts";
 import { Refusal } from "../../core/outcome.ts";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import type { RequestedCondition } from "../../models/database/conditions.ts";
+import { isOutdated, type Opened, outdated } from "../../models/database/outdated.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { ShortRecord } from "../../models/employee/queries.ts";
 import type { IdentifierInfo, IdentifierRecord, NewIdentifier } from "../../models/identifier.ts";
@@ -17,6 +18,7 @@ import {
   optional,
   orElse,
   recordOf,
+  stamp,
   text,
   whole,
 } from "../frame/fields.ts";
@@ -148,10 +150,11 @@ router.put(
   "/identifier/:id",
   route(IDENTIFIER, "IDENTIFIER_UPDATE", "always", async (request, { journal }) => {
     const id = cardOf(request);
-    const fields = { ...cardFields, isActiveInTheZone: optional(flag) };
-    const card = recordOf(request.body, fields, "IDENTIFIER_UPDATE_ERROR");
+    const fields = { ...cardFields, isActiveInTheZone: optional(flag), updatedAt: optional(stamp) };
+    const { updatedAt, ...card } = recordOf(request.body, fields, "IDENTIFIER_UPDATE_ERROR");
     const owner = card.employeeId === 0 ? undefined : await findOwner(card.employeeId, journal);
-    const answer = owner && "key" in owner ? owner : await change(request, id, card, owner?.isGuest);
+    const answer =
+      owner && "key" in owner ? owner : await change(request, id, card, { updatedAt }, owner?.isGuest);
     const user = answer.user ?? loginOf(request);
     __ResponseAction.employeeLog(answer.key, card, user, card.employeeId);
     __ResponseAction.identifierLog(answer.key, card, id, user, card.employeeId);
@@ -180,12 +183,24 @@ async function change(
   request: Request,
   id: number,
   card: IdentifierInfo & { employeeId: number },
+  opened: Opened,
   isOfGuest = false,
 ): Promise<Answer> {
-  const stored = await models.Identifier.read(id);
-  const changed = await models.Identifier.updateIdentifierInfo(id, card);
-  if (!isOk(changed)) return { key: "IDENTIFIER_UPDATE_ERROR", details: because(changed) };
-  const former = (isOk(stored) && stored.data.employeeId) || 0;
+  const changed = await models.connection.save(async () => {
+    const stored = unwrap(await models.Identifier.read(id));
+    if (isOutdated(stored, opened)) return outdated();
+    unwrap(await models.Identifier.updateIdentifierInfo(id, card));
+    return ok("The card is changed", stored);
+  });
+  if (!isOk(changed)) {
+    const refusal = ["IDENTIFIER_UPDATE_ERROR", because(changed)] as const;
+    return answerTo(
+      changed,
+      { RECORD_UPDATE_ERROR_OUTDATED: ["RECORD_UPDATE_ERROR_OUTDATED", about(id)] },
+      refusal,
+    );
+  }
+  const former = changed.data.employeeId ?? 0;
   const { employeeId } = card;
   const given = isOfGuest ? "IDENTIFIER_ADD_TO_GUEST_OK" : "IDENTIFIER_ADD_TO_EMPLOYEE_OK";
   if (former !== employeeId) {

@@ -2,11 +2,12 @@ import { ModuleLog } from "../../core/moduleLog.ts";
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import type { ControllerRow } from "../../models/controller.ts";
+import { isOutdated } from "../../models/database/outdated.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { EntityRow, ZoneRecord } from "../../models/entity.ts";
 import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../../utils/response.ts";
-import { chosen, optional, recordOf, whole } from "../frame/fields.ts";
+import { chosen, optional, recordOf, stamp, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { type Answer, answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
@@ -126,10 +127,12 @@ router.put(
     if (info.name === "") return { key: invalid, details: `${subject} NAME is empty` };
     // Taken for an empty list, it would take every door out of the zone.
     if (!controllers) return { key: invalid, details: `${subject} CONTROLLERS are missing` };
+    const opened = recordOf(body, { updatedAt: optional(stamp) }, invalid);
     return connection.alone(async () => {
       const parentId = await readParent(body.info, id);
       const zone = await Entity.readObjects(id);
       if (!isOk(zone)) return { key: "ENTITY_GET_ERROR", details: `${subject} MESSAGE: [${zone.message}]` };
+      if (isOutdated(zone.data, opened)) return { key: "RECORD_UPDATE_ERROR_OUTDATED", details: subject };
       const hours = await Entity.hoursInEffect();
       const updated = await Entity.updateObject({ ...zone.data, ...info, parentId }, id);
       if (!isOk(updated)) {

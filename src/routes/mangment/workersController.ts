@@ -24,6 +24,7 @@ import {
   picture,
   recordOf,
   short,
+  stamp,
   text,
   whole,
 } from "../frame/fields.ts";
@@ -79,7 +80,7 @@ const sentEmployee = {
   personalRate: checkRateValue,
   personalSettings: personAccess,
   selectedDepartments: optional(ids),
-  identifiers: optional(part({ exist: listOf(part({ id: whole })) })),
+  identifiers: optional(part({ exist: listOf(part({ id: whole })), held: optional(ids) })),
 };
 
 router.post(
@@ -109,7 +110,7 @@ router.put(
     } as const;
     const { id } = recordOf(params, { id: whole }, nobody);
     if (isEmpty(body)) return nobody;
-    const sent = recordOf(body, sentEmployee, noArguments);
+    const sent = recordOf(body, { ...sentEmployee, updatedAt: optional(stamp) }, noArguments);
     const identity = { fullName: optional(text), avatar: picture };
     const shown = recordOf(body, identity, "EMPLOYEE_UPDATE_ERROR_INVALID_DATA");
     return people(request).updateEmployee({ ...sent, ...shown }, id);

@@ -12,6 +12,7 @@ import { QueryAjax } from "../../runtime/requests.ts";
 import { AccessSettings } from "../../widgets/accessSettings.ts";
 import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
+import { offerReload } from "../../widgets/outdatedRecord.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import type { Department } from "./list.ts";
@@ -37,7 +38,7 @@ export class DepartmentEditor {
   readonly #access = new AccessSettings(find(".j-department-time-zones", box), "department");
   readonly #steps: Steps;
   /** What is saved, and under which id unless it's new. */
-  #opened?: { opening: Opening; id?: number };
+  #opened?: { opening: Opening; department: Partial<ListedDepartment>; opener: HTMLElement };
 
   constructor(private readonly departments: CardTree<Department>) {
     const { added } = LANG_FILE.departments;
@@ -69,7 +70,7 @@ export class DepartmentEditor {
     departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
     departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
     startParentList(this.#parents);
-    departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.id);
+    departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.department.id);
     this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());
   }
 
@@ -79,7 +80,7 @@ export class DepartmentEditor {
 
   #add(parentId: number, button: HTMLElement): void {
     const opening = this.#view.open(button);
-    this.#show({ parentId }, opening);
+    this.#show({ parentId }, opening, button);
     void this.#members.load(0, opening.isOpen);
     this.#access.open(opening);
   }
@@ -91,14 +92,14 @@ export class DepartmentEditor {
       QueryAjax<ListedDepartment>({ url: `department/${id}`, method: "GET" }),
     );
     if (!ok || !reply.data || !opening.isOpen()) return;
-    this.#show(reply.data, opening);
+    this.#show(reply.data, opening, button);
     this.#access.open({ ...opening, stored: reply.data });
   }
 
-  #show(department: Partial<ListedDepartment>, opening: Opening): void {
+  #show(department: Partial<ListedDepartment>, opening: Opening, opener: HTMLElement): void {
     const { id, parentId, name, comment, isFlexitime, schedule } = department;
     const { edit, added } = LANG_FILE.departments;
-    this.#opened = { opening, id };
+    this.#opened = { opening, department, opener };
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
     offerParents(this.#parents, this.departments.records, id);
     this.#details.fill({
@@ -119,7 +120,8 @@ export class DepartmentEditor {
 
   async #save(button: HTMLElement): Promise<void> {
     if (!this.#opened) return;
-    const { opening, id } = this.#opened;
+    const { opening, opener, department } = this.#opened;
+    const { id, updatedAt } = department;
     if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const details = this.#details.read();
     const personalSettings = this.#access.read();
@@ -135,10 +137,12 @@ export class DepartmentEditor {
         ...this.#schedule.read(),
         ...this.#members.changes,
         personalSettings,
+        updatedAt,
       },
       timeout: SAVE_TIMEOUT_MS,
       button,
       opening,
+      refused: (code) => id && opening.isOpen() && offerReload(code, () => this.#edit(id, opener)),
       refresh: () => this.departments.reload(),
     });
   }

@@ -13,6 +13,7 @@ import { hexOf, rgbOf } from "../../runtime/swatches.ts";
 import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { moneyText, startMoneyField } from "../../widgets/money.ts";
+import { offerReload } from "../../widgets/outdatedRecord.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import { ControllerChoice } from "./controllers.ts";
@@ -51,7 +52,7 @@ export class ZoneEditor {
   readonly #timeZones = new TimeZoneFields(find(".j-object-time-zones", box));
   readonly #steps: Steps;
   /** What is saved, and under which id unless it's new. */
-  #opened?: { opening: Opening; id?: number; isPeriodInheritance: boolean };
+  #opened?: { opening: Opening; zone: Partial<EditedZone>; opener: HTMLElement };
 
   constructor(private readonly zones: CardTree<Zone>) {
     const { added } = LANG_FILE.objects;
@@ -76,7 +77,7 @@ export class ZoneEditor {
     this.zones.onClick(".j-btn-edit", ({ id }, button) => this.#open({ id }, button));
     startParentList(this.#parents);
     this.#parents.addEventListener("change", () => this.#offerInheritance());
-    this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.id);
+    this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.zone.id);
     this.#inheritance.addEventListener("change", () => this.#showTimeZones());
     const rate = this.#details.field("entity-rate");
     startMoneyField(rate);
@@ -93,13 +94,14 @@ export class ZoneEditor {
       ]),
     );
     const zone = wanted.id ? stored?.ok && stored.reply.data : wanted;
-    if (free.ok && zone && opening.isOpen()) this.#show(zone, free.reply.data ?? [], opening);
+    if (!free.ok || !zone || !opening.isOpen()) return;
+    this.#opened = { opening, zone, opener: button };
+    this.#show(zone, free.reply.data ?? []);
   }
 
-  #show(zone: Partial<EditedZone>, free: FreeController[], opening: Opening): void {
+  #show(zone: Partial<EditedZone>, free: FreeController[]): void {
     const { id, parentId, name, rate, comment, color, controllers = [], periods } = zone;
     const { edit, added } = LANG_FILE.objects;
-    this.#opened = { opening, id, isPeriodInheritance: zone.isPeriodInheritance !== false };
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
     offerParents(this.#parents, this.zones.records, id);
     this.#details.fill({
@@ -131,7 +133,7 @@ export class ZoneEditor {
   #offerInheritance(): void {
     const hasParent = this.#parents.value !== "0";
     find(".j-inheritance", box).hidden = !hasParent;
-    this.#inheritance.checked = hasParent && this.#opened?.isPeriodInheritance !== false;
+    this.#inheritance.checked = hasParent && this.#opened?.zone.isPeriodInheritance !== false;
     this.#showTimeZones();
   }
 
@@ -155,7 +157,8 @@ export class ZoneEditor {
   #save(button: HTMLElement): void {
     const details = this.#details.read();
     if (!details || !this.#opened) return;
-    const { opening, id } = this.#opened;
+    const { opening, opener, zone } = this.#opened;
+    const { id, updatedAt } = zone;
     void runCommand({
       url: id ? `object/${id}` : "object",
       method: id ? "PUT" : "POST",
@@ -170,9 +173,11 @@ export class ZoneEditor {
         },
         controllers: this.#controllers.read(),
         timeZones: this.#timeZones.read(),
+        updatedAt,
       },
       button,
       opening,
+      refused: (code) => opening.isOpen() && offerReload(code, () => this.#open({ id }, opener)),
       refresh: () => this.zones.reload(),
     });
   }

@@ -6,7 +6,7 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
 import { DEFAULT_MESSAGE, messageText, showToast, UNTIL_CLOSED } from "../../runtime/messages.ts";
 import { faultOfFile, type Reply, sendFiles, uploadFiles } from "../../runtime/requests.ts";
-import { type ImportResult, showResult } from "./result.ts";
+import { isResult, showResult } from "./result.ts";
 
 /** Imports are answered when everything is there. Until then everybody looks elsewhere. */
 const timeout = 3_600_000;
@@ -84,9 +84,8 @@ async function nuvelImport(field: HTMLInputElement): Promise<void> {
 function importPeople(path: string): (field: HTMLInputElement) => Promise<void> {
   return (field) =>
     whileLoading(field, async (files) => {
-      const { reply } = await sendFiles<ImportResult>(path, files, { timeout, isQuiet: true });
-      // Refusals of other kinds have no details.
-      if (reply?.data && Object.keys(reply.data).length > 0) showResult(files[0]?.name ?? "", reply.data);
+      const { reply } = await sendFiles(path, files, { timeout, isQuiet: true });
+      if (isResult(reply?.data)) showResult(files[0]?.name ?? "", reply.data);
       else showFailure(reply);
     });
 }

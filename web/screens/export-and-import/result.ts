@@ -7,6 +7,13 @@ import { drawDialog } from "../../widgets/dialog.ts";
 /** What became of the people of a file, or why nobody was taken out of it. */
 export type ImportResult = ImportReport | FileFault;
 
+const kinds = ["imported", "encoding", "titles", "cells"];
+
+/** Refusals of other kinds have other data, or none. */
+export function isResult(data: unknown): data is ImportResult {
+  return kinds.some((kind) => Object.hasOwn(Object(data), kind));
+}
+
 type LeftOut = ImportReport["leftOut"][number];
 
 /** Those of several files at once, until somebody closes them. */
@@ -33,18 +40,18 @@ function reportOf({ imported, refused, leftOut, more, error }: ImportReport) {
       ${texts.imported}: <strong>${imported}</strong><br />
       ${texts.refused}: <strong>${refused}</strong>
     </p>
-    ${error ? html`<p class="import-fault">${texts.stopped}: ${error}</p>` : nothing}
+    ${error ? html`<p>${texts.stopped}: ${error}</p>` : nothing}
     ${listOf(leftOut.map((left) => [titleOf(left), reasonOf(left)]))}
     ${more ? html`<p>${texts.more}: ${more}</p>` : nothing}
   `;
 }
 
 function faultOf(fault: FileFault) {
-  const { wrongTitles, badCells, row: rowTitle } = LANG_FILE.exportAndImport;
-  if ("titles" in fault)
-    return html`<p class="import-fault">${wrongTitles}</p><p>${fault.titles.join(", ")}</p>`;
+  const { wrongEncoding, wrongTitles, badCells, row: rowTitle } = LANG_FILE.exportAndImport;
+  if ("encoding" in fault) return html`<p>${wrongEncoding} ${fault.encoding}</p>`;
+  if ("titles" in fault) return html`<p>${wrongTitles}</p><p>${fault.titles.join(", ")}</p>`;
   return html`
-    <p class="import-fault">${badCells}</p>
+    <p>${badCells}</p>
     ${listOf(fault.cells.map(({ row, title, text }) => [`${rowTitle} ${row}, ${title}`, text]))}
   `;
 }

@@ -1,8 +1,9 @@
 import { html } from "lit-html";
 import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
 import { find } from "../../runtime/dom.ts";
+import { clearMarks, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { QueryAjax, type Reply } from "../../runtime/requests.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import { createTreeArr, createTreeObject } from "../../widgets/trees.ts";
 import { PersonPicker } from "./personPicker.ts";
@@ -50,14 +51,28 @@ export class Guest implements Holder {
 
   reset(): void {
     find<HTMLInputElement>('[value="selecting-guest"]', this.box).checked = true;
-    for (const name of ["full-name-guest", "document-number"]) this.#field(name).value = "";
+    for (const name of ["full-name-guest", "document-number"]) this.#empty(name);
     this.#known.reset();
     this.#department.select([NO_DEPARTMENT.id]);
     this.#showFields();
   }
 
+  /** The server has no message of its own for a namesake. */
+  refuse(code: Reply["messageCode"]): void {
+    if (code !== "GUEST_ADD_ERROR") return;
+    const field = this.#field("full-name-guest");
+    markField(field, LANG_FILE.guestsManagementPage.giveGuestIdentifierModal.namesake);
+    field.focus();
+  }
+
   async load(): Promise<void> {
     await Promise.all([this.#known.load(), this.#department.offer(this.#departments())]);
+  }
+
+  #empty(name: string): void {
+    const field = this.#field(name);
+    field.value = "";
+    clearMarks(field);
   }
 
   get #isNew(): boolean {

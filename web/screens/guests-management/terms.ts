@@ -6,7 +6,7 @@ import { find } from "../../runtime/dom.ts";
 import { Form, focusFirstField, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ticked } from "../../runtime/readers.ts";
-import type { RequestParameters } from "../../runtime/requests.ts";
+import type { Reply, RequestParameters } from "../../runtime/requests.ts";
 import { getEmMarine } from "../../widgets/cardNumbers.ts";
 import { DateTimePicker } from "../../widgets/datePicker.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
@@ -26,6 +26,8 @@ export interface Holder {
   /** Brings what there is to choose from up to date: the page may have been open for days. */
   load(): Promise<void>;
   reset(): void;
+  /** Marks what the server can't take. */
+  refuse?(code: Reply["messageCode"]): void;
 }
 
 interface TermsSettings {
@@ -118,6 +120,7 @@ export class TermsDialog {
     const typed = this.#form.read();
     if (!typed || !this.#card) return;
     const { url, method, refresh } = this.settings;
+    const opening = openingOf(this.#box);
     void runCommand({
       url: url(this.#card),
       method,
@@ -129,7 +132,10 @@ export class TermsDialog {
         isActiveInTheZone: Number(typed["active-card"]),
       },
       button,
-      opening: openingOf(this.#box),
+      opening,
+      refused: (code) => {
+        if (opening.isOpen()) this.#holder?.refuse?.(code);
+      },
       refresh,
     });
   }

@@ -3,12 +3,15 @@ import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
+import { compareClocks } from "./clocks.ts";
 import { startInfo } from "./systemInfo.ts";
 
 document.addEventListener("lang-ready", () => {
   void showAddress();
   keepStatus();
-  if (isAdministrator()) startInfo();
+  if (!isAdministrator()) return;
+  void startInfo();
+  void compareClocks();
 });
 
 /** Where other computers reach these pages. */

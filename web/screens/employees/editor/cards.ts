@@ -57,6 +57,11 @@ export class AvailableCards {
     return this.#cards.map(({ id }) => id).filter((id) => this.#ticked.has(id));
   }
 
+  /** Those that the employee had at the opening, without the ones that were deleted here. */
+  heldBy(employeeId: number): number[] {
+    return this.#own.filter((card) => card.employeeId === employeeId).map(({ id }) => id);
+  }
+
   /**
    * Whether nobody else has got one of the ticked cards since they were listed. A colleague may enter people, too, and
    * saving would take the card away again.

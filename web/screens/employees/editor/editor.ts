@@ -8,6 +8,7 @@ import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
+import { offerReload } from "../../../widgets/outdatedRecord.ts";
 import {
   deletePicture,
   dropPicture,
@@ -40,13 +41,13 @@ export class EmployeeEditor {
     this.#access.changeDepartment(this.#department.chosen !== undefined),
   );
   /** What is saved, and under which id unless it's new. */
-  #opened?: { opening: Opening; id?: number };
+  #opened?: { opening: Opening; person?: StoredPerson; opener: HTMLElement };
 
   constructor(private readonly people: PagedTable<ShownPerson>) {
     initInputFileListeners();
     const onClick = (selector: string, handle: (button: HTMLElement) => unknown) =>
       find(selector).addEventListener("click", ({ currentTarget }) => handle(currentTarget as HTMLElement));
-    onClick(".j-open-add-box", (button) => this.#show(view.open(button)));
+    onClick(".j-open-add-box", (button) => this.#show(view.open(button), button));
     onClick(".j-back-to-list", view.close);
     onClick(".j-save-info-worker", (button) => this.#save(button));
     this.#deletePhotoButton.addEventListener("click", () => this.#deletePhoto());
@@ -58,13 +59,13 @@ export class EmployeeEditor {
     const { ok, reply } = await whileBusy(button, () =>
       QueryAjax<StoredPerson>({ url: `worker/${id}`, method: "GET" }),
     );
-    if (ok && reply.data && opening.isOpen()) this.#show(opening, reply.data);
+    if (ok && reply.data && opening.isOpen()) this.#show(opening, button, reply.data);
   }
 
-  #show(opening: Opening, person?: StoredPerson): void {
+  #show(opening: Opening, opener: HTMLElement, person?: StoredPerson): void {
     const { isOpen } = opening;
     const { adding, editing } = LANG_FILE.employee;
-    this.#opened = { opening, id: person?.id };
+    this.#opened = { opening, opener, person };
     find(".j-editor-title").textContent = person ? editing : adding;
     this.#info.show(person);
     dropPicture(this.#photo);
@@ -85,7 +86,8 @@ export class EmployeeEditor {
 
   async #save(button: HTMLElement): Promise<void> {
     if (!this.#opened) return;
-    const { opening, id } = this.#opened;
+    const { opening, opener, person } = this.#opened;
+    const id = person?.id;
     if (!(await waitFor(this.#access.arrival, button, opening))) return;
     const info = this.#info.read();
     if (!info) tellOfEmptyFields(box);
@@ -96,8 +98,13 @@ export class EmployeeEditor {
       personalSettings,
       selectedDepartments: chosen === undefined ? [] : [chosen],
       periodsLockMode: this.#absences.entered,
-      identifiers: { exist: this.#cards.ticked.map((id) => ({ state: "exist", id })), new: [] },
+      identifiers: {
+        exist: this.#cards.ticked.map((id) => ({ state: "exist", id })),
+        new: [],
+        held: id && this.#cards.heldBy(id),
+      },
       ...info,
+      updatedAt: person?.updatedAt,
     };
     const [avatar, areCardsAvailable] = await whileSaving(button, () =>
       Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
@@ -111,13 +118,15 @@ export class EmployeeEditor {
       button,
       opening,
       refused: (code) => {
-        if (code === "EMPLOYEE_ADD_ERROR" && opening.isOpen()) this.#info.suspectNamesake();
+        if (!opening.isOpen()) return;
+        if (code === "EMPLOYEE_ADD_ERROR") this.#info.suspectNamesake();
+        if (id) offerReload(code, () => this.#edit(id, opener));
       },
       refresh: () => this.people.reload(),
     });
   }
 
   #deletePhoto(): void {
-    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.id}`, this.#deletePhotoButton);
+    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.person?.id}`, this.#deletePhotoButton);
   }
 }

@@ -1,0 +1,68 @@
+import { isOk } from "../../utils/response.ts";
+import type { ControllerServices } from "../controllerClass.ts";
+import { ConvertorClass, type LineRecord } from "../converterClass.ts";
+import { timeDiff } from "../helpers.ts";
+import { isSamePlace, type Merge, NOBODY } from "./merge.ts";
+import { isSameNumber } from "./number.ts";
+import type { ConverterPool } from "./pool.ts";
+import { tellOfRival } from "./rivals.ts";
+
+/** In milliseconds. In a fire the right doors may be behind it. */
+const PAUSE = { NORMAL: 30_000, FIRE: 5000 };
+
+/** Looks whether converters are back where they were before somebody told that they had moved. */
+export class FormerPlaces {
+  private lastSearch = 0;
+  private readonly found = new Set<ConvertorClass>();
+  private running: Promise<unknown> | undefined;
+
+  constructor(
+    private readonly services: ControllerServices,
+    private readonly pool: ConverterPool,
+    private readonly merge: Merge,
+  ) {}
+
+  /** Passes until it is time again. */
+  async search(mode: keyof typeof PAUSE): Promise<void> {
+    if (this.running || !timeDiff(Date.now(), this.lastSearch, PAUSE[mode])) return;
+    this.lastSearch = Date.now();
+    this.running = this.searchAll();
+    await this.running.finally(() => {
+      this.running = undefined;
+    });
+  }
+
+  async stop(): Promise<void> {
+    for (const { client } of this.found) void client?.close();
+    await this.running?.catch(() => {});
+  }
+
+  private async searchAll(): Promise<void> {
+    const places = await this.services.models.FormerPlace.table.findAll();
+    await Promise.all(
+      places.map(async ({ converterId, address, port }) => {
+        const line = { num: 1, type: "TCP", address, port, client: NOBODY } as const;
+        const converter = this.pool.workList.get(converterId);
+        if (converter?.props.state === "ACTIVE" && !this.isTaken(line)) await this.look(converter, line);
+      }),
+    );
+  }
+
+  /** To connect to a converter would take its line from whoever is on it. */
+  private isTaken(place: LineRecord): boolean {
+    return [...this.pool.workList.values()].some(
+      ({ line, props }) => props.inSystem && line.type === "TCP" && isSamePlace(line, place),
+    );
+  }
+
+  private async look(converter: ConvertorClass, line: LineRecord): Promise<void> {
+    const found = new ConvertorClass(this.services, line);
+    this.found.add(found);
+    const info = await found.assaignClient().finally(() => this.found.delete(found));
+    const isBack = isOk(info) && isSameNumber(info.data.serial, converter.props.serial);
+    if (!isBack || converter.checkLineLock()) return void (await found.client?.close());
+    if (await converter.isThere()) tellOfRival(converter, line);
+    await converter.client?.close();
+    await this.merge.admit(found, info.data);
+  }
+}
