@@ -64,6 +64,13 @@ describe("a picker", () => {
     expect(await chosen(0)).toEqual(["All"]);
   });
 
+  test("stays open at a second click, and takes what is typed next", async () => {
+    for (let clicks = 0; clicks < 2; clicks++) await page.locator(".ts-control").first().click();
+    await page.keyboard.type("00042");
+    await page.keyboard.press("Enter");
+    expect(await chosen(0)).toEqual(["Person 00042"]);
+  });
+
   test("draws few options, and fetches only the photos in view", async () => {
     const photos: string[] = [];
     page.on("request", (request) => {
@@ -142,6 +149,21 @@ test("fields take what they should", async () => {
   });
   expect(await page.getByLabel("Moment").inputValue()).toBe("01/02/2025 07:15");
   expect(pages.faults).toEqual([]);
+});
+
+test("a day that is picked closes the calendar, and its time can still be changed", async () => {
+  const page = await open();
+  const moment = page.getByLabel("Moment");
+  const calendar = page.locator(".flatpickr-calendar.open");
+  await moment.click();
+  await calendar.getByText("5", { exact: true }).first().click();
+  await calendar.waitFor({ state: "detached" });
+  expect(await moment.inputValue()).toBe("05/03/2025 10:30");
+  await moment.click();
+  await calendar.getByLabel("Hour").fill("7");
+  await page.keyboard.press("Enter");
+  expect(await moment.inputValue()).toBe("05/03/2025 07:30");
+  await page.context().close();
 });
 
 test.each([
@@ -226,6 +248,23 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   await access.getByLabel("Everywhere").check();
   await leave();
   expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
+  await page.context().close();
+});
+
+test("a short list of zones can be made taller, by whole rows", async () => {
+  const page = await open();
+  const access = page.locator("#access");
+  await access.getByLabel("In the working zones").check();
+  const list = access.getByRole("listbox");
+  await list.scrollIntoViewIfNeeded();
+  const size = async () => Number(await list.getAttribute("size"));
+  const before = await size();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.move(x + width - 4, y + height - 4);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 4, y + height + 96);
+  await page.mouse.up();
+  await expect.poll(size).toBeGreaterThan(before);
   await page.context().close();
 });
 
