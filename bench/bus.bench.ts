@@ -63,6 +63,7 @@ async function measureDoors(models: Models, bus: number, count: number): Promise
   converter.setInternalMode("FIRE");
   while (!site.controllers.every(isEvacuated)) await delay(10);
   const evacuation = performance.now() - begin;
+  models.Evacuation.end();
   converter.setInternalMode("NORMAL");
   while (site.controllers.some(({ status }) => status.evacuation)) await delay(10);
   const end = performance.now() - begin - evacuation;

@@ -67,7 +67,7 @@ async function measureRight(bus: Bus, limit: number): Promise<Figure> {
     const row = { number, active: 1, employeeId: bus.owner };
     const { id: identifierId } = await models.Identifier.table.insert(row);
     const begin = performance.now();
-    models.Identifier.events.raise("IDENTIFIER_UPDATE", ok("A new card", { identifierId }));
+    await models.Identifier.events.tell("IDENTIFIER_UPDATE", ok("A new card", { identifierId }));
     const simulated = site.controller(Number(door?.props.serial));
     await until(() => simulated.cards().some((card) => number.endsWith(card.number)));
     waits.push(performance.now() - begin);

@@ -7,6 +7,7 @@ import { ReportLanguage } from "../src/core/report/reportLanguage.ts";
 import { openModels } from "../src/models/database/open.ts";
 import { models } from "../src/models/index.ts";
 import type { Models } from "../src/models/registry.ts";
+import { unwrap } from "../src/utils/response.ts";
 import { runtimeDir } from "../src/utils/runtimeDir.ts";
 import { type Figure, median } from "./figure.ts";
 import { fillPassages, fillSite, fillWorkdays } from "./support/site.ts";
@@ -18,7 +19,7 @@ const month = { fromDate: 0, toDate: 31 * DAY - 1 };
 
 const english = new ReportLanguage(new Map(), "en");
 
-/** The timesheet of everybody, with lunches and pay. */
+/** The timesheet of everybody, with lunches and pay. It is worked out as it is taken. */
 function timesheet() {
   const choices = { sDepartmentId: 0, workZoneFlag: false, lunchTimeFlag: true, offset: "all" as const };
   const prms = { ...month, ...choices, rateFlag: 1, generalRate: 19.99 };
@@ -34,6 +35,10 @@ function movements() {
 function traffic() {
   const prms = { fromDate: 0, toDate: Number.MAX_SAFE_INTEGER, offset: "all" as const };
   return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TRAFFIC, prms });
+}
+
+async function shown(report: Promise<ReportForms>): Promise<void> {
+  unwrap(await (await report).toGeneralFormat());
 }
 
 async function workbookOf(report: Promise<ReportForms>): Promise<void> {
@@ -60,8 +65,8 @@ export default async function measure(): Promise<Figure[]> {
     const times = { reading: [] as number[], few: [] as number[], many: [] as number[] };
     for (let round = 0; round < 5; round++) {
       times.reading.push(await timeIn(few, readPasses));
-      times.few.push(await timeIn(few, timesheet));
-      times.many.push(await timeIn(many, timesheet));
+      times.few.push(await timeIn(few, () => shown(timesheet())));
+      times.many.push(await timeIn(many, () => shown(timesheet())));
     }
     const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
     const movementsHold = await held(() => workbookOf(movements()));
@@ -80,7 +85,7 @@ export default async function measure(): Promise<Figure[]> {
         ...{ limit: 12, unit: "times that of 1,000" },
       },
       ...[
-        { name: "a timesheet", value: await held(timesheet) },
+        { name: "a timesheet", value: await held(() => shown(timesheet())) },
         { name: "its workbook", value: await held(() => workbookOf(timesheet())) },
         { name: "a workbook of 100,000 movements", value: movementsHold },
       ].map((figure) => ({ ...figure, limit: 50, unit: "ms without a pause" })),

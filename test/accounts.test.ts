@@ -170,8 +170,12 @@ describe.each(dialects)("%s", (dialect) => {
     expect((await Promise.all(wrong)).map(({ status }) => status)).toEqual(Array(19).fill(404));
     // A login that succeeds uses up no attempt.
     for (let time = 0; time < 2; time++) expect((await login("root password")).status).toBe(200);
-    const link = { "x-forwarded-for": "10.0.0.9" };
-    expect((await server.browser().send("GET", "/login/guessed", undefined, link)).status).toBe(404);
+    // Whoever opens a link is led to the login page, and it counts all the same.
+    const link = { "x-forwarded-for": "10.0.0.9", accept: "text/html,*/*;q=0.8" };
+    const guessed = await server.browser().send("GET", "/login/guessed", undefined, link);
+    expect(guessed.headers.get("location")).toBe(
+      "/login.html?refusal=LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT",
+    );
 
     expect((await login("root password", "10.0.0.8")).status).toBe(200);
     const { status, body, headers } = await login("root password");

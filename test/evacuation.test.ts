@@ -125,14 +125,14 @@ test("doors that were silent hear of a fire soon after they are back", async () 
 
 test("a fire input is heard within 10 s while changed cards go to 25 doors and answers get lost", async () => {
   const { site } = await openSite(25, 400);
-  /** What the last few requests were: cards that are written, or journals that are read. */
-  const isBusyWith = (operation: number, block: number) => {
-    const last = site.requests.slice(-4).map((request) => [request.operation, request.payload?.[1]]);
-    expect(last).toEqual(Array(4).fill([operation, block]));
+  const lastAre = (isOne: (operation?: number, place?: string) => boolean) => () => {
+    const last = site.requests.slice(-4);
+    expect(last.every(({ operation, payload }) => isOne(operation, payload?.toString("hex")))).toBe(true);
   };
-  const isWriting = () => isBusyWith(3, 0xa0);
+  const isWriting = lastAre((operation) => operation === 3);
+  const isReadingJournals = lastAre((_, place) => place === "00d00a0008");
   await within(20_000, isWriting);
-  await within(20_000, () => isBusyWith(2, 0xd0));
+  await within(20_000, isReadingJournals);
   site.fault("silent", { times: 6 });
   await within(60_000, isWriting);
   site.controller(2).fire(true);

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { firmwareRefusals } from "../src/core/firmwareRefusal.ts";
 
 type Pack = { [key: string]: string | Pack };
 
@@ -25,6 +26,11 @@ test("both packs have the same keys in the same order", () => {
 
 test("no text is empty", () => {
   expect(packs.flatMap(texts).filter(([, text]) => !text.trim())).toEqual([]);
+});
+
+test("whoever is refused a firmware file can read why", () => {
+  const { refusals } = english.firmwareModal as Pack;
+  expect(Object.keys(refusals as Pack)).toEqual(firmwareRefusals);
 });
 
 test("the markup of the pages asks only for texts that exist", () => {

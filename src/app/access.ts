@@ -4,8 +4,8 @@ import { isFireMode, isLockedRoute, lockedByFire } from "../core/fireModeLock.ts
 import { __ResponseAction } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
-import { forwardedFor } from "../utils/clientAddress.ts";
 import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
+import { forwardedFor } from "./clientAddress.ts";
 import { senderOf } from "./logins.ts";
 
 const loginFree = /^\/(login(\/[^/]+)?|register|langs(\/[^/]+)?|version)$/;

@@ -7,10 +7,10 @@ import { __ResponseAction, __SystemMessage } from "../core/global.ts";
 import type { LanguagePacks } from "../core/LanguageClass.ts";
 import type { Core } from "../core/registry.ts";
 import { Routes } from "../routes/index.ts";
-import { clientAddress } from "../utils/clientAddress.ts";
 import { runtimeDir, serverRoot } from "../utils/runtimeDir.ts";
 import { fireModeLockMiddle, isAutheenticated, refuseOtherPages } from "./access.ts";
 import { bodyParsersBySession } from "./bodies.ts";
+import { clientAddress } from "./clientAddress.ts";
 import { protectiveHeaders } from "./headers.ts";
 import { logins } from "./logins.ts";
 import { defaultRoute, errorHandlerMiddle, keepErrors } from "./replies.ts";
@@ -67,7 +67,8 @@ function handOver(core: Core, languages: LanguagePacks): RequestHandler {
     core.responseAction = __SystemMessage;
     request.core = core;
     request.lang = languages;
-    const client = { address: clientAddress(request) };
+    request.from = clientAddress(request);
+    const client = { address: request.from };
     // What a request has set going, such as the polling of a new converter, runs on without it.
     response.once("close", () => {
       client.address = null;

@@ -11,6 +11,8 @@ declare global {
     interface Request {
       /** The long-lived services. */
       core: Core;
+      /** The address that the journal names. */
+      from: string | null;
       /** The language packs by their code. */
       lang: LanguagePacks;
     }

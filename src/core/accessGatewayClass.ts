@@ -8,6 +8,7 @@ import { instantOf } from "./accessGateway/instant.ts";
 import { log } from "./accessGateway/log.ts";
 import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
+import { isCardless, needsHolder } from "./eventTypes.ts";
 import { nowText, timeDiff } from "./helpers.ts";
 import type { MessageKey } from "./systemLogMessage.ts";
 import { EventSource, EventType } from "./vantel_event_info.ts";
@@ -27,17 +28,6 @@ const REST_TICKS = 20;
 
 const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";
 const WITHOUT_EMPLOYEE = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
-
-/** A card is presented. All other events can have one, but need none. */
-const ofHolders: readonly number[] = [
-  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
-  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
-  EventType.EVENT_ENTER_SUCCESS,
-  EventType.EVENT_DUPLICATE_ENTER,
-];
-
-/** A door that was opened so is passed by somebody who presented no card. */
-const cardless: readonly number[] = [EventType.EVENT_OPENED_WITH_BUTTON, EventType.EVENT_OPENED_WITH_RS485];
 
 /**
  * Through it every access event of the controllers becomes records of the access journal. It decides nothing: the
@@ -230,13 +220,13 @@ export class AccessGateWayClass {
     const { code } = event.type;
     if (code === EventType.EVENT_ENTER_SUCCESS && (await this.isOpenedWithoutCard(event.cntrlId)))
       return this.eventEnvokedWithotWorkerHandler({ ...event, code: null });
-    if (ofHolders.includes(code)) return this.eventEnvokedWithWorkerHandler(event);
+    if (needsHolder(code)) return this.eventEnvokedWithWorkerHandler(event);
     return this.eventEnvokedWithotWorkerHandler(event);
   }
 
   private async isOpenedWithoutCard(controllerId: number): Promise<boolean> {
     const last = await this.models.AccessGateWayEvent.getLastEventByController(controllerId);
-    return isOk(last) && cardless.includes(last.data.type);
+    return isOk(last) && isCardless(last.data.type);
   }
 
   private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {

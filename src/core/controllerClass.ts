@@ -33,6 +33,7 @@ export { smartSyncScheduleThread } from "./controller/hours.ts";
 export { type ImportOptions, importAllData } from "./controller/importData.ts";
 export { syncEventsThread } from "./controller/journal.ts";
 export { LongRun, type Run } from "./controller/longRun.ts";
+export { maintain } from "./controller/maintenance.ts";
 export { type AddedController, ControllerManager } from "./controller/manager.ts";
 export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {

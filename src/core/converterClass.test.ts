@@ -292,6 +292,35 @@ onBothEngines((database) => {
     expect(read.filter((cell, index) => cell !== read[index - 1])).toEqual(cells);
   });
 
+  test("writing holds up the journals for three seconds, however long they have taken", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    let exchanges = 0;
+    let isOver = false;
+    const betweenLaps: number[] = [];
+    const { visit } = laps.SYNC_CONTROLLER_EVENTS;
+    vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation((one, controller, turn) => {
+      if (controller === door(4682)) {
+        betweenLaps.push(exchanges);
+        exchanges = 0;
+        skip(9000);
+      }
+      return visit(one, controller, turn);
+    });
+    door(4683).maintenance = async ({ props }, { header, line }) => {
+      for (let cell = 0; cell < 100; cell++) {
+        await readMemory(props.idOnBus, header, 0xa0, 0, cell, 8, line);
+        exchanges++;
+        skip(100);
+      }
+      isOver = true;
+      return ok("done");
+    };
+    await waitUntil(() => expect(isOver).toBe(true));
+    expect(Math.max(...betweenLaps)).toBeGreaterThan(15);
+    expect(Math.max(...betweenLaps)).toBeLessThan(32);
+  });
+
   test("a lost line refuses commands at once and comes back by itself", async () => {
     await drive();
     await waitForStatus("ONLINE");
@@ -400,7 +429,7 @@ onBothEngines((database) => {
     expect(records(2)).toEqual([]);
   });
 
-  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless there is a fire", async () => {
+  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless its doors have to hear of a fire", async () => {
     site.offline();
     await drive();
     const start = vi.spyOn(converter.client as VantelClient, "start");
@@ -415,10 +444,17 @@ onBothEngines((database) => {
 
     // In a fire the doors behind it have to open as soon as it is back.
     converter.setInternalMode("FIRE");
-    for (const attempt of [6, 7, 8, 9, 10]) {
-      skip(1001);
-      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-    }
+    const tryAgain = async (attempts: number[]) => {
+      for (const attempt of attempts) {
+        skip(1001);
+        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
+      }
+    };
+    await tryAgain([6, 7, 8, 9, 10]);
+    // And afterwards they are open for everybody until it is back.
+    converter.services.models.Evacuation.begin([door(4682).props.device]);
+    endFire();
+    await tryAgain([11, 12, 13, 14, 15]);
     await site.online();
   });
 
@@ -482,6 +518,21 @@ onBothEngines((database) => {
     await waitUntil(() => expect(evacuated()).toHaveLength(4), 5000);
     await waitForStatus("ONLINE");
     server.close();
+  });
+
+  test("a fire reaches the doors behind a proxy server also when their line breaks and an answer gets lost", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const port = await site.openProxy("KEY");
+    await converter.updateProps({ connType: "PROXY", port, authKey: "KEY" });
+    await waitForStatus("OFFLINE");
+    await waitForStatus("ONLINE");
+    site.fault("drop");
+    site.fault("silent", { times: 2 });
+    converter.setInternalMode("FIRE");
+    const locked = () =>
+      site.controllers.filter(({ status }) => !status.evacuation && !status.lockReleased).length;
+    await waitUntil(() => expect(locked()).toBe(0), 5000);
   });
 
   test("a device that has come to a door's address is evacuated in its place, and also hears of the end", async () => {

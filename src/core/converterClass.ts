@@ -1,7 +1,12 @@
 import type { Socket } from "node:net";
 import { type BasicResponse, BasicResponseFromError, failure, isOk, ok } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
-import { type Controller, ControllerManager, type ControllerServices } from "./controllerClass.ts";
+import {
+  type Controller,
+  ControllerManager,
+  type ControllerServices,
+  type ScanRecord,
+} from "./controllerClass.ts";
 import { CommandQueue } from "./converter/commandQueue.ts";
 import { OperatorCommands } from "./converter/commands.ts";
 import { Connection } from "./converter/connection.ts";
@@ -183,13 +188,15 @@ export class ConvertorClass {
     return getConverterFullInfo(client, this.props.serial);
   }
 
-  /** The serial numbers of the controllers on its bus, for a converter that nobody polls. */
-  async listBus(): Promise<string[]> {
-    if (!this.client) return [];
+  /** Whether one of these controllers is on its bus. For a converter that nobody polls. */
+  async leadsTo(serials: readonly string[]): Promise<boolean> {
+    if (!this.client) return false;
+    const controllers: ScanRecord[] = [];
+    const isFound = () =>
+      controllers.some(({ passport }) => isOk(passport) && serials.includes(String(passport.data.serial)));
     const bus = { header: HEADER_BYTE, line: this.client };
-    const read = await getConverterFullInfoPack(bus, this.props.serial);
-    const controllers = isOk(read) ? read.data.controllers : [];
-    return controllers.flatMap(({ passport }) => (isOk(passport) ? String(passport.data.serial) : []));
+    await getConverterFullInfoPack(bus, this.props.serial, { controllers, isLeftOut: isFound });
+    return isFound();
   }
 
   async loadControllers(): Promise<BasicResponse> {
@@ -282,7 +289,6 @@ export class ConvertorClass {
       for (const controller of controllers)
         Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0, missedFireCmds: 0 });
       this.internalMode = mode;
-      this.reconnection.isPressing = mode === ConverteMode.FIRE;
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }
     return ok("Set mode value successfull", mode);
@@ -306,9 +312,9 @@ export class ConvertorClass {
     return this.polling?.isAnswered ?? false;
   }
 
-  /** The same of one that nobody polls, or that may have gone without a word. */
-  isThere(): Promise<boolean> {
-    return isThere(this);
+  /** The same of one that nobody polls, or that may have gone without a word. It takes as long at most, in milliseconds. */
+  isThere(patience?: number): Promise<boolean> {
+    return isThere(this, patience);
   }
 
   /** What is under way on the line. A firmware update has to wait for it. */

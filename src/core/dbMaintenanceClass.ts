@@ -99,9 +99,11 @@ export class DbMaintenanceClass {
         run.stage = task;
         results.push(await perform(task, trim, user));
       }
-      this.lastRun = { startTime: run.startTime, endTime: Date.now(), user, results };
-      await this.save(this.lastRun);
-      return ok("DB maintenance done", this.lastRun);
+      const done = { startTime: run.startTime, endTime: Date.now(), user, results };
+      await this.save(done);
+      // Not before: until it is stored the run goes on, and nothing both runs and is done.
+      this.lastRun = done;
+      return ok("DB maintenance done", done);
     } finally {
       this.current = null;
     }

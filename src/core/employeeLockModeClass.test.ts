@@ -70,6 +70,11 @@ onBothEngines((database) => {
     expect(await nearest()).toBe(now - 5 * MINUTE);
     vi.setSystemTime(now + 6 * MINUTE);
     expect(await nearest()).toBe(now + 20 * MINUTE);
+    vi.setSystemTime(now + 25 * MINUTE);
+    // Nobody has saved any of them since.
+    expect(
+      dataOf(await service.getLockModesByEmployee(employeeId))?.map(({ substatus }) => substatus),
+    ).toEqual(["COMPLETED", "COMPLETED", "ACTIVE"]);
     vi.setSystemTime(now + 31 * MINUTE);
     expect(await service.getNearestPeriod(employeeId)).toMatchObject({ status: "ERROR_NOT_FOUND", data: [] });
   });

@@ -3,13 +3,14 @@ import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
+import { type LockPeriodState, lockPeriodState } from "./lockPeriodState.ts";
 import { ModuleLog } from "./moduleLog.ts";
 
 /** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
 const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
 
-const SUBSTATUS_TYPE_WORD = { 1: "ACTIVE", 2: "WAITING", 3: "COMPLETED", 4: "BLOCKED" } as const;
-type Substatus = keyof typeof SUBSTATUS_TYPE_WORD;
+/** As the table has them. */
+const substatuses: Record<LockPeriodState, number> = { ACTIVE: 1, WAITING: 2, COMPLETED: 3, BLOCKED: 4 };
 
 const DELETED = 2;
 
@@ -20,9 +21,7 @@ export type LockPeriodInput = Pick<
 >;
 
 /** A period as the pages show it. */
-export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & {
-  substatus: (typeof SUBSTATUS_TYPE_WORD)[Substatus];
-};
+export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & { substatus: LockPeriodState };
 
 const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
 
@@ -37,7 +36,7 @@ export class EmployeeLockModeClass {
     return logged("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
       const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const row = { ...entered, employeeId, substatus: substatusOf(period) };
+      const row = { ...entered, employeeId, substatus: enteredSubstatus(period) };
       const added = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
         return this.table.addPeriod(row);
@@ -50,7 +49,7 @@ export class EmployeeLockModeClass {
     return logged("LOCK_MODE_UPDATE", async () => {
       const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
       const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const substatus = substatusOf(period);
+      const substatus = enteredSubstatus(period);
       const { employeeId } = unwrap(await this.table.getById(id));
       const updated = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
@@ -160,7 +159,7 @@ export class EmployeeLockModeClass {
 
   /** Changes nothing that an operator may be editing meanwhile. */
   private async mark(period: EmployeesLockModeRow, state: number): Promise<BasicResponse> {
-    const substatus = substatusOf(period);
+    const substatus = substatuses[lockPeriodState(period)];
     if (period.state === state && period.substatus === substatus) return ok("Period is marked already");
     const marked = await this.table.updatePeriod({ id: period.id, state, substatus });
     if (!isOk(marked)) log.outcome("LOCK_MODE_CHECK_UPDATE", marked, "report");
@@ -175,21 +174,18 @@ async function logged<T>(step: string, body: () => Promise<BasicResponse<T>>): P
   return result;
 }
 
-/** Where a period stands now. One that can't be is refused. */
-function substatusOf(
-  { dateFrom, dateTo, status }: Pick<EmployeesLockModeRow, "dateFrom" | "dateTo" | "status">,
-  now = Date.now(),
-): Substatus {
-  if (dateFrom > dateTo) throw failure("ERROR_INVALID_PARAMETER", "Incoming time period is incorrect");
-  if (!status) return 4;
-  if (now > dateTo) return 3;
-  return now < dateFrom ? 2 : 1;
+/** A period that ends before it begins is refused. */
+function enteredSubstatus(period: LockPeriodInput): number {
+  if (period.dateFrom > period.dateTo)
+    throw failure("ERROR_INVALID_PARAMETER", "Incoming time period is incorrect");
+  return substatuses[lockPeriodState(period)];
 }
 
 function isInForce(period: EmployeesLockModeRow, now: number): boolean {
-  return period.deleteStatus !== DELETED && substatusOf(period, now) === 1;
+  return period.deleteStatus !== DELETED && lockPeriodState(period, now) === "ACTIVE";
 }
 
+/** The stored substatus is that of the last change. */
 function shown(period: LockPeriod): ShownLockPeriod {
-  return { ...period, substatus: SUBSTATUS_TYPE_WORD[period.substatus as Substatus] };
+  return { ...period, substatus: lockPeriodState(period) };
 }

@@ -8,6 +8,8 @@ import { type Facility, type MessageKey, SystemMessage } from "./systemLogMessag
 
 /** The logging front as the server's own services use it: a catalogue text, and the details of the case behind it. */
 export class ModuleLog {
+  private readonly told = new Set<string>();
+
   constructor(
     readonly module: string,
     /** The login of whoever is being served. */
@@ -55,6 +57,13 @@ export class ModuleLog {
     const facility = result.status === "ERROR_NOT_FOUND" ? "WARN" : undefined;
     if (extent === "report") this.journal(subModule, key, details, facility);
     this.console(subModule, key, details, facility);
+  }
+
+  /** The same of a step that is made in parts: what becomes of several is told once. */
+  partOutcome(subModule: string, result: BasicResponse, extent?: "console" | "report"): void {
+    const outcome = `${subModule} ${result.status} ${result.message}`;
+    if (!this.told.has(outcome)) this.outcome(subModule, result, extent);
+    this.told.add(outcome);
   }
 
   /** A line that recurs with every visit to a device. Nothing of it is built unless the console prints it. */

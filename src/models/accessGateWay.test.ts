@@ -66,6 +66,8 @@ onBothEngines((database) => {
     await push({ time: 9 }, { time: null }, { time: 5 }, { time: 7, employeeId: 2 });
     expect(await Event.getLastEventByWorker([1, 2, 77])).toMatchObject({ data: [{ time: 5 }, { time: 7 }] });
     expect(await Event.getLastEventByWorker([77])).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
+    await push(...Array.from({ length: 50 }, () => ({ time: 3 })));
+    expect(await Event.getLastEventByWorker([1, 2])).toMatchObject({ data: [{ time: 7 }, { time: 3 }] });
     expect(await Event.getLastEventByController(1)).toMatchObject({ data: { time: 9 } });
     expect(await Event.getLastEventByController(77)).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
   });
@@ -140,6 +142,17 @@ onBothEngines((database) => {
       { name: "", entityInsideName: "Office", entityOutsideName: "Street" },
       { name: "", entityInsideName: "Street", entityOutsideName: "Office" },
     ]);
+    await models.PassPoint.change(1, 2, "outside");
+  });
+
+  test("a side's own title stands in place of its zone, but not of one that it had before", async () => {
+    await models.PassPoint.change(1, 2, "outside", "Street", true);
+    const entry = { passPointId: 1, direction: inside, entityId: 1 };
+    const exit = { passPointId: 1, direction: outside, displayFlag: false };
+    await push({ ...exit, entityId: 2, time: 1000 }, { ...entry, time: 1100 });
+    await push({ ...exit, entityId: 3, time: 2000 }, { ...entry, time: 2100 });
+    const { data } = dataOf(await Event.events({ order: [["time", "asc"]] }, true));
+    expect(data.map(({ passPoint }) => passPoint.entityOutsideName)).toEqual(["Street", "Hall"]);
     await models.PassPoint.change(1, 2, "outside");
   });
 

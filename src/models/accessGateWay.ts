@@ -86,6 +86,9 @@ interface HistoryRecord extends AccessGateWayEventRow {
 
 const LONGEST_HISTORY = 100;
 
+/** The records of some two working days. */
+const RECENT_OF_EACH = 10;
+
 const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
 
 /** Who passed which door: one record for each zone that was entered or left. */
@@ -121,12 +124,21 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
-  /** Each employee's last record is the one stored last, whatever its time. */
+  /**
+   * Each employee's last record is the one stored last, whatever its time. Most people have one among the newest; only of the
+   * others all records are looked through.
+   */
   getLastEventByWorker(employeeIds: number[]): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
-      const newest = await this.table.groups(["employeeId"], { employeeId: employeeIds });
-      if (newest.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
-      return ok(pulled, await this.table.find({ where: { id: newest.map(({ lastId }) => lastId) } }));
+      const newest = await this.table.newestOf("employeeId", RECENT_OF_EACH * employeeIds.length);
+      const others = employeeIds.filter((id) => !newest.has(id));
+      const older = await this.table.groups(["employeeId"], { employeeId: others });
+      const ids = [
+        ...employeeIds.flatMap((id) => newest.get(id) ?? []),
+        ...older.map(({ lastId }) => lastId),
+      ];
+      if (ids.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
+      return ok(pulled, await this.table.find({ where: { id: ids } }));
     });
   }
 
@@ -166,6 +178,23 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   reported(filter: JournalFilter) {
     const columns = ["employeeId", "type", "time", "direction", "entityId"] as const;
     return this.table.sortedBlocks({ columns, where: filtered(filter), order: [["time", "ASC"]] });
+  }
+
+  /** Whether the filter leaves any record. */
+  isAnyReported(filter: JournalFilter): Promise<BasicResponse<boolean>> {
+    return attempt(async () => {
+      const [first] = await this.table.find({
+        columns: ["id"],
+        where: filtered(filter),
+        // Other orders would read all records of the period, or all there are, to find none of these people.
+        order: [
+          ["employeeId", "ASC"],
+          ["time", "ASC"],
+        ],
+        limit: 1,
+      });
+      return ok("Looked for a record", first !== undefined);
+    });
   }
 
   /** One page of the events journal or, without a limit, all of it. */

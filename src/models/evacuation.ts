@@ -27,6 +27,11 @@ export class Evacuation extends Model<typeof columns> {
       if (!this.unstored.has(door)) this.doors.set(door, isOver);
   }
 
+  /** Whether no door is in evacuation, as far as we know. */
+  get isEmpty(): boolean {
+    return this.doors.size === 0;
+  }
+
   /** Whether nobody has ended the evacuation of a door. */
   isOn(door: string): boolean {
     return this.doors.get(door) === false;

@@ -4,6 +4,7 @@ import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import { keepLinkKey, linkKeyOf } from "./frame/linkCookie.ts";
 import { loginLimiter } from "./frame/loginLimiter.ts";
+import { isOpenedByPerson, redirectToLogin } from "./frame/loginPage.ts";
 import { type Answer, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -30,24 +31,30 @@ router.get(
     "LOGIN_BY_USERS_AUTH_LINK",
     { journal: "always", console: "always", user: "core" },
     async (request, { response }) => {
-      const urlLink = request.params.link as string;
-      const key = linkKeyOf(request);
-      const link = await models.UsersAuthLinks.findPresented({ urlLink }, key);
-      if (link.status === "ERROR_NOT_FOUND")
-        return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
-      if (!isOk(link)) throw link;
-      const openPage = () => {
-        keepLinkKey(request, response, String(key));
-        return { reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) };
-      };
-      // It is the start page of wall screens, which each new window opens.
-      if (request.user?.id === link.data.userId)
-        return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };
-      if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);
-      return logIn("loginByAuthLink", request, response, "", openPage);
+      const answer = await followLink(request, response);
+      if (answer.reply || !isOpenedByPerson(request)) return answer;
+      return { ...answer, reply: () => redirectToLogin(response, answer.key) };
     },
   ),
 );
+
+async function followLink(request: Request, response: Response): Promise<Answer> {
+  const urlLink = request.params.link as string;
+  const key = linkKeyOf(request);
+  const link = await models.UsersAuthLinks.findPresented({ urlLink }, key);
+  if (link.status === "ERROR_NOT_FOUND")
+    return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
+  if (!isOk(link)) throw link;
+  const openPage = () => {
+    keepLinkKey(request, response, String(key));
+    return { reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) };
+  };
+  // It is the start page of wall screens, which each new window opens.
+  if (request.user?.id === link.data.userId)
+    return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };
+  if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);
+  return logIn("loginByAuthLink", request, response, "", openPage);
+}
 
 router.get("/logout", (request, response, next) => {
   request.session.destroy((error) => (error ? next(error) : response.redirect("/login.html")));

@@ -52,6 +52,8 @@ test.each([
   vi.spyOn(converter.commands, "queueControllerMaintenance").mockReturnValueOnce(result);
   const answer = await api.send("POST", "/controller/1/clearMemory");
   expect(answer).toMatchObject({ status, messageCode });
+  // It has only begun.
+  expect(JSON.stringify(answer)).not.toContain("cleared successfully");
 });
 
 test("nothing to read, and controllers that nobody has, are told", async () => {

@@ -1,5 +1,6 @@
 import type { Request } from "express";
 import type { ImportOptions } from "../core/controllerClass.ts";
+import { SystemMessage } from "../core/systemLogMessage.ts";
 import { isOk } from "../utils/response.ts";
 import { carrierOf, controllerIdOf } from "./devices/onController.ts";
 import { type Answer, answerTo, labelled, reasonOf, route } from "./frame/route.ts";
@@ -38,11 +39,12 @@ async function queueControllerMemoryMaintenance(
   const { commands } = await carrierOf(request, id);
   const queued = commands.queueControllerMaintenance(id, operation, options);
   const named = { "CONTROLLER ID": id };
-  if (isOk(queued))
-    return {
-      key: operation === "clear" ? "CLEAR_CONTROLLER_OK" : "IMPORT_DATA_START_OK",
-      details: labelled(named),
-    };
+  if (isOk(queued)) {
+    if (operation === "import") return { key: "IMPORT_DATA_START_OK", details: labelled(named) };
+    // The key alone would tell the journal that all is cleared.
+    const { message: text } = SystemMessage.CLEAR_CONTROLLER_START_OK;
+    return { key: "CLEAR_CONTROLLER_OK", text, details: labelled(named) };
+  }
   const details = labelled({ ...named, ...reasonOf(queued) });
   const isBusy = (queued.data as { busy?: boolean } | undefined)?.busy;
   return answerTo(

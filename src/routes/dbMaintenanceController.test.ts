@@ -96,9 +96,19 @@ test("a run waits for a backup, does every task, and is remembered", async () =>
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await status()).toMatchObject({ current: { user: "root", stage: "WAIT_BACKUP" } });
   backup.BackupProccess.end(null);
+  const maintenance = core.dbMaintenance as DbMaintenanceClass;
+  const whileSaving: unknown[] = [];
+  const setting = settings.values.get("dbmaint_last_run");
+  const save = setting?.set.bind(setting);
+  if (setting)
+    vi.spyOn(setting, "set").mockImplementation((run) => {
+      whileSaving.push(maintenance.getStatus());
+      return save?.(run) as never;
+    });
   await vi.advanceTimersByTimeAsync(5000);
   vi.useRealTimers();
   await idle();
+  expect(whileSaving).toMatchObject([{ inProgress: true, lastRun: null }]);
 
   const { lastRun } = await status();
   const nothing = { ok: true, status: "ERROR_NOT_FOUND" };

@@ -60,6 +60,10 @@ test("an upload that the driver refuses shows why in the status, until the next 
   const refused = { status: "error", percent: null, converterId: 1 };
   const message = expect.stringContaining("Конвертер отключён");
   expect(await status()).toEqual({ ...refused, serial: "100", message });
+  await api.send("PUT", "/user/info", { lang: "en" });
+  expect(await status()).toMatchObject({
+    message: "The converter isn't connected. Connect it, and try again",
+  });
 });
 
 test("nobody's upload disturbs one that goes on", async () => {

@@ -3,6 +3,7 @@ import type { Request } from "express";
 import { type FirmwareProgress, firmwareGlobal, UPDATE_IS_RUNNING } from "../core/converterClass.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import { Refusal } from "../core/outcome.ts";
+import { ReportLanguage } from "../core/report/reportLanguage.ts";
 import { HttpRestResponse } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { carrierOf, controllerIdOf } from "./devices/onController.ts";
@@ -11,7 +12,7 @@ import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { uploads } from "./frame/uploads.ts";
 
-export type FirmwareStatus = FirmwareProgress | { status: "idle"; percent: 0 };
+export type FirmwareStatus = Omit<FirmwareProgress, "refusal"> | { status: "idle"; percent: 0 };
 
 /** The name under which the browser sends it. */
 const FILE_FIELD = "0";
@@ -53,12 +54,20 @@ router.post(
   }),
 );
 
-router.get("/converter/firmware/status", (_request, _response, next) => {
+router.get("/converter/firmware/status", (request, _response, next) => {
   const { result, updating } = firmwareGlobal;
   const isKnown = result !== null && (updating || result.status !== "progress");
-  const status: FirmwareStatus = isKnown ? result : { status: "idle", percent: 0 };
+  const status: FirmwareStatus = isKnown ? toldTo(request, result) : { status: "idle", percent: 0 };
   next(new HttpRestResponse(200, "Firmware status", "CONVERTER_FIRMWARE_STATUS", status));
 });
+
+/** The journal has one language, people have theirs. */
+function toldTo({ user, lang }: Request, { refusal, ...progress }: FirmwareProgress): FirmwareStatus {
+  if (!refusal || !user?.lang) return progress;
+  const text = new ReportLanguage(lang, user.lang).text(`firmwareModal.refusals.${refusal.name}`);
+  const message = text.replaceAll(/_([A-Z]+)_/g, (_place, name) => String(refusal.values[name] ?? "-"));
+  return { ...progress, message: message || progress.message };
+}
 
 function firmwareFile({ files }: Request): Express.Multer.File {
   const file = Array.isArray(files) && files.find(({ fieldname }) => fieldname === FILE_FIELD);

@@ -26,7 +26,7 @@ test("another computer gets a hundred connections, and a proxy on this one as ma
   const soon = (count: number) => vi.waitFor(async () => expect(await open()).toBe(count), 5000);
 
   const others = dial("127.0.0.2", 150);
-  await vi.waitFor(() => expect(others.filter(({ destroyed }) => destroyed)).toHaveLength(50), 5000);
+  await vi.waitFor(() => expect(others.filter(({ destroyed }) => destroyed)).toHaveLength(50), 10_000);
   dial("127.0.0.1", 150);
   await soon(250);
   for (const one of others) one.destroy();

@@ -1,12 +1,16 @@
 import type { IncomingMessage, Server } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
-import { isOnThisMachine } from "./clientAddress.ts";
+import { isOnThisMachine } from "./ownAddress.ts";
 import { Turns } from "./turns.ts";
 
 /** Connections of one address. Those of a few browsers are served as they come. */
 const FEW = 20;
 const MOST = 100;
+
+/** In milliseconds. Whoever is hung up on at once dials again at once. */
+const HOLD = 3000;
+const MOST_HELD = 2000;
 
 /** How much longer others have the server than an address with more connections. */
 const PAUSE = 10;
@@ -19,12 +23,13 @@ const PAUSE = 10;
 export function shareFairly(server: Server): void {
   const open = new Map<string, number>();
   const turns = new Turns();
+  let held = 0;
 
   intercept(server, "connection", (socket: Socket, goOn) => {
     const { remoteAddress: address } = socket;
     if (!address || isOnThisMachine(socket)) return goOn();
     const count = open.get(address) ?? 0;
-    if (count >= MOST) return socket.destroy();
+    if (count >= MOST) return refuse(socket);
     open.set(address, count + 1);
     socket.once("close", () => leave(address));
     goOn();
@@ -40,6 +45,16 @@ export function shareFairly(server: Server): void {
       await delay(PAUSE * (performance.now() - begin));
     });
   });
+
+  function refuse(socket: Socket): void {
+    if (held >= MOST_HELD) return void socket.destroy();
+    held++;
+    socket.on("error", () => {});
+    setTimeout(() => {
+      held--;
+      socket.destroy();
+    }, HOLD).unref();
+  }
 
   function leave(address: string): void {
     const rest = (open.get(address) ?? 0) - 1;

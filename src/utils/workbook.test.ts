@@ -14,7 +14,7 @@ async function written(sheets: Sheet[], rowsOfASheet?: number) {
   const output = new PassThrough();
   const [bytes] = await Promise.all([
     buffer(output),
-    writeWorkbook(output, { creator: "Somebody" }, sheets, rowsOfASheet),
+    writeWorkbook(output, { creator: "Somebody" }, sheets, { rowsOfASheet }),
   ]);
   const workbook = await new ExcelJS.Workbook().xlsx.load(bytes as never);
   expect(workbook.creator).toBe("Somebody");

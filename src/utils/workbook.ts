@@ -27,6 +27,15 @@ export interface WorkbookProperties {
 /** The row of titles is one of them. */
 const ROWS_OF_A_SHEET = 1_048_576;
 
+/** Rows after which the compression catches up: so many take a few megabytes. */
+const ROWS_AHEAD = 500;
+
+interface Progress {
+  rowsOfASheet?: number;
+  /** Ends the work when nobody wants it any more. */
+  signal?: AbortSignal;
+}
+
 /**
  * Writes a workbook and ends the stream. Rows are written as they come, with pauses in between, and none of them is kept.
  * Those that don't fit on a sheet go on in another.
@@ -35,7 +44,7 @@ export async function writeWorkbook(
   output: Writable,
   { isStyled = false, ...properties }: WorkbookProperties,
   sheets: Iterable<Sheet>,
-  rowsOfASheet = ROWS_OF_A_SHEET,
+  { rowsOfASheet = ROWS_OF_A_SHEET, signal }: Progress = {},
 ): Promise<void> {
   // The library listens for errors only at the end. Until then a full disk would end the server.
   const failed = once(output, "error").then(([error]) => Promise.reject(error));
@@ -62,7 +71,7 @@ export async function writeWorkbook(
       let sheet = begin(name);
       let part = 1;
       let length = 1;
-      for await (const cells of unhurried(rows)) {
+      for await (const cells of unhurried(rows, signal)) {
         if (length === rowsOfASheet) {
           sheet.commit();
           sheet = begin(`${name} (${++part})`);
@@ -70,10 +79,26 @@ export async function writeWorkbook(
         }
         sheet.addRow(cells).commit();
         length++;
+        if (length % ROWS_AHEAD === 0) await compressed(sheet);
       }
       sheet.commit();
     }
     await workbook.commit();
   };
-  await Promise.race([failed, write()]);
+  try {
+    await Promise.race([failed, write()]);
+  } catch (error) {
+    // Its file can't be closed while somebody still writes.
+    output.destroy();
+    throw error;
+  }
+}
+
+/**
+ * Waits until all rows so far have left the memory. The library takes them as fast as they come, and tells nobody how many
+ * wait for the compression; but a write that adds nothing ends after those before it.
+ */
+function compressed(sheet: ExcelJS.Worksheet): Promise<void> {
+  const { stream } = sheet as unknown as { stream: { pipes: Writable[] } };
+  return new Promise((done) => stream.pipes[0]?.write("", () => done()));
 }

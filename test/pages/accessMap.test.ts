@@ -72,7 +72,9 @@ test("everybody stands with the hours that count for them", async () => {
       .filter({ hasText: `Employee ${place}` })
       .locator("summary")
       .innerText();
-  expect((await head(0)).replace(/\s+/g, " ")).toContain("Cards: 3 / 1 Access: In the department");
+  expect((await head(0)).replace(/\s+/g, " ")).toContain("Cards: 3 / 1 Access: In 1 of 2 zones");
+  // Whatever was chosen for them: "the same in all zones" may be "never".
+  expect(await head(2)).toContain("Access: Nowhere");
   expect(await page.locator(".zone-access").count()).toBe(0);
   await page.getByRole("button", { name: "Expand" }).click();
   // Seven of ten have rules, four of them for two known zones.

@@ -305,6 +305,7 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   const card = row("100,00001");
   await card.getByRole("button", { name: "Give a guest card to the guest" }).click();
   await field("Add").check();
+  await page.getByText("Without a department the card opens no door").waitFor();
   const issue = button("Issue the card");
   await field("Full name").fill("   ");
   expect(await issue.isDisabled()).toBe(true);
@@ -334,6 +335,7 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
 
   await page.goto(CARDS);
   await page.getByLabel("Guest cards").check();
+  await card.getByText("Ordinary").waitFor();
   await card.getByRole("button", { name: "View the history of events" }).click();
   await page.getByRole("heading", { name: "Card: 100,00001" }).waitFor();
   const steps = await page.locator("tbody .cell-main").allTextContents();

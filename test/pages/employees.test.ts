@@ -8,6 +8,7 @@ import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
 /* Who works on the site: the people with their cards, their access and their absences. */
 
 const PATH = "/employees.html";
+const clerk = { login: "clerk", password: "secret" };
 const DAY = 86_400_000;
 const DOOR = 2;
 
@@ -32,6 +33,7 @@ beforeAll(async () => {
   const doors = await storeDevices({ dialect: "sqlite", storage }, pages.site);
   await pages.server.start();
   await open();
+  await send(page, "POST", "/user", { ...clerk, role: "hrManager" });
   await send(page, "POST", "/reason-lock", { fullTitel: "Vacation", abbreviation: "V" });
   await send(page, "POST", "/object", newZone("Hall", {}, [doors.get(DOOR) ?? 0]));
   await send(page, "POST", "/department", newDepartment("Sales", { comment: "Ground floor" }));
@@ -77,6 +79,15 @@ const row = (name: string) => page.locator("#employees-table tbody tr", { hasTex
 const edit = (name: string) => button("Change information about the employee", row(name)).click();
 const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
 const personOf = (id: number) => send<StoredPerson>(page, "GET", `/worker/${id}`);
+
+const photo = {
+  name: "hanna.png",
+  mimeType: "image/png",
+  buffer: Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  ),
+};
 
 /** However long the lists on the way are, a few presses are enough. */
 async function tabTo(selector: string): Promise<void> {
@@ -132,7 +143,7 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await tabTo("#picture");
   const chooser = page.waitForEvent("filechooser");
   await page.keyboard.press("Space");
-  await (await chooser).setFiles("web/static/img/icon.svg");
+  await (await chooser).setFiles(photo);
   await tabTo(".j-add-card");
   await page.keyboard.press("Enter");
   await page.keyboard.type("194,17546");
@@ -170,7 +181,9 @@ test("somebody with photo, card and department is entered without a mouse, and t
   door.put("C2448A");
   door.badge("C2448A", "in");
   await row("Hanna Hall").locator(".is-inside").waitFor({ timeout: 15_000 });
-  expect(await row("Hanna Hall").innerText()).toContain("Hall");
+  expect((await row("Hanna Hall").locator(".zone-name").innerText()).trim()).toBe("Hall");
+  door.badge("C2448A", "out");
+  await row("Hanna Hall").getByText("left Hall").waitFor({ timeout: 15_000 });
 }, 120_000);
 
 describe("the editor", () => {
@@ -334,6 +347,18 @@ describe("the editor", () => {
     const noon = new Date(1995, 6, 5, 12).getTime();
     expect(await personOf(1)).toMatchObject({ birthday: noon, personalRate: 1234.5 });
   });
+});
+
+test("who may only read absences sees no button that would change them", async () => {
+  page = await pages.open(PATH, { login: clerk });
+  await edit("Anna Berg");
+  await button("View blocking periods").click();
+  const labels = () =>
+    page
+      .locator(".j-absence-time-list button")
+      .evaluateAll((buttons) => buttons.map(({ ariaLabel }) => ariaLabel));
+  await expect.poll(labels).toEqual(["Full-screen mode"]);
+  await page.getByRole("cell", { name: "Vacation" }).waitFor();
 });
 
 test("absences of somebody new are checked before they are stored with the person", async () => {

@@ -65,6 +65,13 @@ const unfold = (page: Page) => page.getByRole("button", { name: "Show or hide th
 
 const open = (visit = {}) => pages.open(path, { login: root, replies: { [EVENTS]: listed(rows) }, ...visit });
 
+test("an empty log has no first and no last event", async () => {
+  const page = await open({ replies: { [EVENTS]: listed([]) } });
+  const count = page.locator(".events-count");
+  await soon(() => count.innerText()).toBe("0 events");
+  await page.context().close();
+});
+
 test("the first screen is for the events, and as many as are listed are told", async () => {
   const plain = rows.slice(0, 20).map((row) => ({
     ...row,

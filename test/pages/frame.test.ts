@@ -54,6 +54,33 @@ test("the pages of the frame look right", async () => {
 }, 240_000);
 
 describe("signing in", () => {
+  test("by a link from another browser asks for the password, and says why", async () => {
+    page = await pages.open("/login.html");
+    const reply = await page.request.get("/login/made-elsewhere");
+    expect(reply.status()).toBe(404);
+    await page.goto("/login/made-elsewhere");
+    await page.getByText("This login link was made in another browser").waitFor();
+    await page.getByLabel("Password").waitFor();
+  });
+
+  test("keeps the language that was chosen on the way", async () => {
+    page = await pages.open("/login.html");
+    await page.locator("#j-lang-system").selectOption("ru");
+    await page.getByRole("button", { name: "Войти" }).waitFor();
+    await page.locator("#j-lang-system").selectOption("en");
+    await page.getByRole("button", { name: "Sign in" }).waitFor();
+    await page.keyboard.type(guard.login);
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(guard.password);
+    await page.keyboard.press("Enter");
+    await page.waitForURL("**/index.html");
+    await page.getByText("Security guard").waitFor();
+    const administrator = await pages.server.asRoot();
+    const stored = async () => (await administrator.get("/user/2")).body;
+    await expect.poll(stored).toMatchObject({ data: { lang: "en" } });
+    await administrator.send("PUT", "/user/2", { lang: "ru" });
+  });
+
   test("with Enter leads to the start page in the language of the account", async () => {
     page = await pages.open("/login.html");
     await page.keyboard.type(guard.login.toUpperCase());
@@ -164,7 +191,7 @@ describe("the language", () => {
   });
 
   test("counts at once, whether the server has stored it or not", async () => {
-    page = await pages.open("/index.html", { login: root, replies: { "PUT /change-language": never } });
+    page = await pages.open("/index.html", { login: root, replies: { "PUT /user/info": never } });
     await page.locator("#j-lang-system").selectOption("ru");
     await page.goto("/profile.html");
     await page.getByRole("heading", { name: "Мой профиль" }).waitFor();

@@ -258,6 +258,23 @@ describe("a zone", () => {
     await page.getByRole("heading", { name: "Garage" }).waitFor();
   });
 
+  test("is closed outside the first hours that it gets, as long as nobody has set others", async () => {
+    await open(ZONES);
+    await button("Add the working area").click();
+    await page.getByLabel("Name of the working area").fill("Lab");
+    await step(3).check();
+    await page.getByLabel("3: ON/OFF").uncheck();
+    await page.getByLabel("3: ON/OFF").check();
+    expect(await page.getByLabel("7: ON/OFF").isChecked()).toBe(true);
+    await page.getByLabel("1: From").fill("08:00");
+    await page.getByLabel("1: To").fill("18:00");
+    const [request] = await Promise.all([page.waitForRequest(/\/object$/), button("Save").click()]);
+    const { timeZones } = request.postDataJSON();
+    expect(timeZones[0]).toEqual({ number: 1, days: 127, from: 28_800_000, to: 64_800_000, active: true });
+    const active = timeZones.filter((period: { active: boolean }) => period.active);
+    expect(active.map(({ number }: { number: number }) => number)).toEqual([1, 3]);
+  });
+
   test("has hours of its own, or those of its parent, and a rate that can be paid", async () => {
     await open(ZONES);
     await onCard(page, "Office", "Change").click();

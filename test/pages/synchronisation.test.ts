@@ -32,7 +32,7 @@ type Run = "IDLE" | "IN_PROGRESS" | "DONE" | "ERROR";
 
 const stage = (name: string, status: Run, progress: number, total: number) => ({
   ...{ name, status, progress, total },
-  error: status === "ERROR" ? { message: "SYNC_CONTROLLER_IDS_PROC_DONE_ERROR" } : null,
+  error: status === "ERROR" ? { message: "CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR" } : null,
 });
 
 /** A controller whose cards are being written, or were, or which waits for that. */
@@ -137,7 +137,7 @@ test("the progress and the start button follow the runs, through failures too", 
   expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Record\s+7\/3\s+0%/);
   const errors = page.locator(".sync-errors");
   reply = { code: 200, data: [status(1, "ERROR")] };
-  await errors.getByText("When performing synchronization, an error occurred").waitFor();
+  await errors.getByText("When cleaning, an error occurred").waitFor();
   reply = { code: 500, messageCode: "DEFAULT_MESSAGE" };
   await page.waitForResponse((response) => response.status() === 500);
   reply = { code: 200, data: [status(1, "IN_PROGRESS")] };
@@ -181,9 +181,10 @@ test("cards are written into the chosen controllers, and the history opens as a 
   // Only administrators see what waits, and may drop it.
   await browser.send("POST", "/user", { login: "clerk", password: "secret", role: "hrManager" });
   const clerk = await pages.open(PATH, { login: { login: "clerk", password: "secret" } });
-  await clerk.getByRole("button", { name: "List of entries" }).first().click();
-  await clerk.locator(".toast-message").waitFor();
-  expect(await clerk.getByRole("dialog").count()).toBe(0);
+  await clerk.getByRole("button", { name: "Synchronization history" }).nth(1).waitFor();
+  expect(await clerk.getByRole("button", { name: "List of entries" }).count()).toBe(0);
+  // Nor may a clerk raise the alarm.
+  await expect.poll(() => clerk.locator("#j-btn-fire").count()).toBe(0);
   expect(pages.faults).toEqual([]);
 }, 120_000);
 

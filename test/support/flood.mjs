@@ -16,7 +16,7 @@ function keepAsking() {
     if (last.endsWith("0\r\n\r\n") || last.endsWith("}")) socket.write(request);
   });
   socket.on("error", () => {});
-  socket.on("close", () => setTimeout(keepAsking, 100));
+  socket.on("close", () => setTimeout(keepAsking, 500));
 }
 
 for (let index = 0; index < Number(connections); index++) keepAsking();

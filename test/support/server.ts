@@ -89,6 +89,10 @@ export class TestServer {
     });
   }
 
+  get pid(): number | undefined {
+    return this.process?.pid;
+  }
+
   /** With "SIGKILL" it ends as if the power had failed. */
   async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const running = this.process;

@@ -134,11 +134,12 @@ export const pictures: Record<string, Picture> = {
     return page.locator(".frame-top");
   },
 
-  async passages({ page }) {
-    await page.goto("/passages.html");
-    const report = page.locator(".j-passages-report-box");
-    await report.locator("tbody tr").first().waitFor();
-    return report;
+  async locations({ page, texts }) {
+    await page.setViewportSize(WIDE);
+    await page.goto("/employees.html");
+    const list = page.locator("#employees-table");
+    await list.getByText(texts.employee.leftZone).first().waitFor();
+    return list;
   },
 
   async timesheet({ page, texts }) {

@@ -46,7 +46,7 @@ export type Language = keyof typeof sites;
 export type Names = (typeof sites)[Language];
 
 /** The cards of the people, in their order, and two for guests. 1A2E3A, printed as 026,11834, is the one to be added. */
-const cards = ["1A2E40", "1A2E41", "1A2E42", "1A2E43", "1A2E44", "1A2E45"];
+const cards = ["1A2E40", "1A2E41", "1A2E42", "1A2E43", "1A2E44", "1A2E45"] as const;
 const guestCards = ["331092", "331093"];
 
 interface Door {
@@ -148,12 +148,13 @@ export class Company {
     await models.connection.close();
   }
 
-  /** This morning at the doors, once they know the cards. */
+  /** This morning at the doors, once they know the cards. One has left again. */
   private async letIn(doors: number[]): Promise<void> {
     const [entrance, gate] = this.site.controllers;
     if (!entrance || !gate || doors.length < 2) throw new Error("The doors are missing");
     await until(async () => [entrance, gate].every((door) => door.cards().length === cards.length));
     for (const [place, card] of cards.entries()) (place % 2 ? gate : entrance).badge(card, "in");
+    entrance.badge(cards[0], "out");
   }
 }
 

@@ -14,6 +14,9 @@ export let LOCALIZATION_LANG = "en-gb";
 
 const CHANGE_TIMEOUT_MS = 10_000;
 
+/** Under it a tab keeps a language that was chosen before the sign-in. */
+const CHOSEN_EARLY = "chosen-language";
+
 /** The text under a key that comes from data, such as a status. */
 export function textUnder(section: object | undefined, key: unknown): string | undefined {
   const name = String(key);
@@ -54,7 +57,7 @@ function chosenLanguage(offered: readonly string[], cookie: string | undefined, 
 }
 
 /** Turns to the first language of the server when it has no pack for this one. */
-export function checkLangInSystem(code: string): void {
+function checkLangInSystem(code: string): void {
   if (LANG_IN_SYSTEM.includes(code)) return;
   LANG_SYSTEM = LANG_IN_SYSTEM[0] ?? LANG_SYSTEM;
   void storeLanguage(LANG_SYSTEM);
@@ -75,6 +78,18 @@ async function changeLanguage(code: string): Promise<void> {
   if (readCookie("lang") === code) location.reload();
 }
 
+/** What the account says, or else what was chosen on the way to it, becomes the language of both. */
+export function languageAfterLogin(ofAccount: string | null | undefined): void {
+  const chosen = sessionStorage.getItem(CHOSEN_EARLY);
+  sessionStorage.removeItem(CHOSEN_EARLY);
+  if (chosen) void storeLanguage(chosen);
+  else if (ofAccount) {
+    checkLangInSystem(ofAccount);
+    writeCookie("lang", ofAccount);
+  }
+}
+
+/** With the account of whoever is signed in. */
 async function storeLanguage(lang: string): Promise<void> {
   const request = {
     method: "PUT",
@@ -84,7 +99,8 @@ async function storeLanguage(lang: string): Promise<void> {
     keepalive: true,
     signal: AbortSignal.timeout(CHANGE_TIMEOUT_MS),
   };
-  await fetch("/change-language", request).catch(() => undefined);
+  const reply = await fetch("/user/info", request).catch(() => undefined);
+  if (reply?.status === 401) sessionStorage.setItem(CHOSEN_EARLY, lang);
 }
 
 function select(): HTMLSelectElement | null {

@@ -1,4 +1,5 @@
 import type { MenuEntry, RoleMenu } from "../../src/core/roleMenus.ts";
+import { type GrantedRoute, granted } from "../../src/core/systemUser/roleRoutesRulesList.ts";
 import { askUntilAnswered } from "./polls.ts";
 
 /** What the role of the user may open. */
@@ -6,6 +7,12 @@ let roleMenu: RoleMenu | undefined;
 
 export function isAdministrator(): boolean {
   return roleMenu?.name === "administrator";
+}
+
+/** Whether the server would take a request of this user. A button that it always refuses isn't shown. */
+export function mayCall(route: GrantedRoute): boolean {
+  const roles: readonly string[] = granted[route];
+  return roleMenu !== undefined && roles.includes(roleMenu.name);
 }
 
 export async function loadRoleMenu(): Promise<void> {

@@ -8,7 +8,7 @@ import { fetchFile } from "./files.ts";
 import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
 import { loadLanguage, showLanguage, startLanguageSelect } from "./language.ts";
-import { buildMenu, isAdministrator, loadRoleMenu, muteMissingPage } from "./menu.ts";
+import { buildMenu, isAdministrator, loadRoleMenu, mayCall, muteMissingPage } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
@@ -69,6 +69,7 @@ async function loadMenu(box: Element, header: Promise<void>): Promise<void> {
   box.innerHTML = template;
   buildMenu(box);
   offerAccounts();
+  keepFireButtons();
   showLanguage();
   openMenuByPointing();
   startMenuFolding();
@@ -76,6 +77,12 @@ async function loadMenu(box: Element, header: Promise<void>): Promise<void> {
 
 function fetchTemplate(name: string): Promise<string> {
   return fetchFile(`/html-model/${name}.html`);
+}
+
+/** They are there before the role is known: who may raise the alarm mustn't wait for it. */
+function keepFireButtons(): void {
+  if (mayCall("POST /mode")) return;
+  for (const button of document.querySelectorAll("#j-btn-fire, .fire-bar button")) button.remove();
 }
 
 /** The template hides what only administrators may open until the role of the user is known. */

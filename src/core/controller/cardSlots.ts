@@ -61,6 +61,7 @@ export class CardSlots {
       return { ...slot, identifierId: card.props.id, controllerId: props.id, configIdentifier: ruleOf(card) };
     });
     if (added.length > 0) unwrap(await ControllerMemory.addSlots(added));
+    this.count(added.length);
     for (const alike of groupBy(known, (card) => JSON.stringify(ruleOf(card))).values()) {
       const ids = alike.map((card) => card.props.id);
       const [rule] = alike.map(ruleOf);
@@ -92,6 +93,7 @@ export class CardSlots {
     const { props, services } = this.controller;
     unwrap(await services.models.ControllerMemory.deleteIdentArrByCntr(props.id, [cardId]));
     this.slots.delete(cardId);
+    this.count(-1);
     for (const cell of slots.flatMap((slot) => this.cellsOf(slot))) {
       this.taken?.delete(cell);
       this.lowestFree = Math.min(this.lowestFree, cell);
@@ -132,19 +134,18 @@ export class CardSlots {
     return new Set(occupied.flatMap(([memoryFrom, memoryTo]) => this.cellsOf({ memoryFrom, memoryTo })));
   }
 
+  /** The scans of the bus count them in the tables. */
+  private count(change: number): void {
+    const { info } = this.controller;
+    info.identifiersQtyInMap = Math.max((info.identifiersQtyInMap ?? 0) + change, 0);
+  }
+
   private cellsOf({ memoryFrom, memoryTo }: Slot): number[] {
     const { cellSize } = this.memory;
     const cells: number[] = [];
     for (let cell = Math.floor(memoryFrom / cellSize); cell * cellSize <= memoryTo; cell++) cells.push(cell);
     return cells;
   }
-}
-
-/** How many cards there are in a controller by our tables. */
-export async function countCards({ info, props, services }: Controller): Promise<void> {
-  info.identifiersQtyInMap = unwrap(
-    await services.models.ControllerMemory.getIdentifiersQtyByCntrl(props.id),
-  );
 }
 
 function ruleOf({ accessRules }: Card): CardRule {

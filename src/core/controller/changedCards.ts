@@ -1,6 +1,6 @@
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
+import { ACCESS_TYPE_SOURCE } from "../identifierClass.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
-import { countCards } from "./cardSlots.ts";
 import { type Outcome, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
@@ -59,11 +59,11 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
       mustStop: () => hasRemovals(controller),
       settle,
     });
-    await countCards(controller);
     return ok("Cards are up to date");
   });
-  // Their rules count the hours of the zone.
-  if (counts.written > 0) scheduleSmart.check();
+  // Some rules count the hours of the zone.
+  const { SCHEDULE } = ACCESS_TYPE_SOURCE;
+  if (done.some(({ idClass }) => idClass.accessRules.accessTypeSource === SCHEDULE)) scheduleSmart.check();
   const cleared = await attempt(async () => ok("Queue is up to date", await queue.clear(done)));
   controller.endBusy(busy);
 

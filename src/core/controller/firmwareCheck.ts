@@ -1,5 +1,6 @@
-import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { dataAreaOf } from "../firmwareFile.ts";
+import { refusal } from "../firmwareRefusal.ts";
 import {
   type ControllerFirmwareMethods,
   ControllerTypeNum,
@@ -15,13 +16,16 @@ const otherMethods: Readonly<Record<Exclude<ControllerFirmwareMethods, "BUS">, s
     "не входит в список прошиваемых через загрузчик (руководство Miravo: W-2T Net/Net 8000/Net 16000, Solvo-II E K Net, Solvo-VI EH K Net) - обновите прибор программой производителя",
 };
 
+const refusals = { WEB: "BY_WEB_PAGE", USB: "BY_USB", NFC: "BY_NFC", UNKNOWN: "BY_MAKER" } as const;
+
 /** Whether the loader of this type takes files over the bus. Answers the type. */
 export function checkControllerFirmwareSupported(typeCode: number | null): BasicResponse<number> {
   if (typeCode === null)
-    return failure("ERROR", "Тип контроллера не распознан - прошивка загрузчиком недоступна");
+    return refusal("Тип контроллера не распознан - прошивка загрузчиком недоступна", "UNKNOWN_TYPE");
   const name = `Контроллер [${typeName(typeCode)}]`;
   const method = getControllerFirmwareMethod(typeCode);
-  if (method !== "BUS") return failure("ERROR", `${name} ${otherMethods[method]}`);
+  if (method !== "BUS")
+    return refusal(`${name} ${otherMethods[method]}`, refusals[method], { TYPE: typeName(typeCode) });
   return ok(`${name} прошивается через загрузчик`, typeCode);
 }
 
@@ -65,13 +69,15 @@ export function checkControllerRomForDevice(file: Buffer, typeCode: number, seri
   const { romType, verMajor, verMinor, ranges } = header;
   const own = `[${typeName(romType)} v${verMajor}.${verMinor}]`;
   if (romType !== (typeCode & 0xff)) {
-    const wanted = `требуется файл для [${typeName(typeCode)}]`;
-    return failure("ERROR_INVALID_DATA", `Файл прошивки для другого прибора ${own}, ${wanted}`);
+    const wanted = typeName(typeCode);
+    const message = `Файл прошивки для другого прибора ${own}, требуется файл для [${wanted}]`;
+    const values = { OWN: typeName(romType), WANTED: wanted };
+    return refusal(message, "OTHER_DEVICE", values, "ERROR_INVALID_DATA");
   }
   if (ranges.length > 0 && !ranges.some(({ low, high }) => serial >= low && serial <= high)) {
     const admitted = ranges.map(({ low, high }) => `${low}-${high}`).join(", ");
     const message = `Серийный номер [${serial}] вне диапазонов файла прошивки [${admitted}]`;
-    return failure("ERROR_INVALID_DATA", message);
+    return refusal(message, "OTHER_SERIAL", { SERIAL: serial, ADMITTED: admitted }, "ERROR_INVALID_DATA");
   }
   return ok(`Firmware file for ${own} accepted`);
 }

@@ -1,8 +1,16 @@
-import { attempt, BasicResponse, BasicResponseFromError, failure, isOk, ok } from "../../utils/response.ts";
+import {
+  attempt,
+  BasicResponse,
+  BasicResponseFromError,
+  failure,
+  isOk,
+  ok,
+  unwrap,
+} from "../../utils/response.ts";
 import { timeDiff } from "../helpers.ts";
 import { type Choice, chooseCards } from "./cardChoice.ts";
 import { CardMemory, Clearing, getCardsCapacity } from "./cardMemory.ts";
-import { BLOCK, CardSlots, countCards } from "./cardSlots.ts";
+import { BLOCK, CardSlots } from "./cardSlots.ts";
 import { CardSurvey, keepPlaces, type Places, type Slot } from "./cardSurvey.ts";
 import { type Card, removalOf } from "./cardWork.ts";
 import { countUsedCells } from "./clearing.ts";
@@ -203,9 +211,11 @@ export class FullWrite {
   private async finish(bus: Bus): Promise<void> {
     const { controller, done, stages } = this;
     const { cards, expired } = this.choice;
-    const { info, props, resources } = controller;
+    const { info, props, resources, services } = controller;
     info.identifiersQty = await new CardMemory(controller, bus).countCells();
-    await countCards(controller);
+    info.identifiersQtyInMap = unwrap(
+      await services.models.ControllerMemory.getIdentifiersQtyByCntrl(props.id),
+    );
     const chosen = new Set(cards.map((card) => card.props.id));
     await this.leaveToOthers(this.uncleared.filter((id) => !chosen.has(id)).map(removalOf));
     if (!this.hasFailed) await resources.identifiersActionsList.clear(this.former);

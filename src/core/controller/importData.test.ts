@@ -28,7 +28,9 @@ beforeAll(async () => {
 });
 
 beforeEach(async () => {
-  for (const { table } of [models.Converter, models.Identifier]) await table.delete();
+  // Each drive numbers its events anew.
+  for (const { table } of [models.Converter, models.Identifier, models.WaitingAccessEvent])
+    await table.delete();
 });
 
 /** A door that holds these cells, given in hexadecimal, and the controller that knows nothing of them. */
@@ -204,6 +206,37 @@ test("a door that was in use elsewhere brings its whole journal along, each reco
     " S/N: [100] CARDS: [FOUND: [2] SCAN: [2/488]] EVENTS: [CREATED: [40] FROM: [RING]]",
   );
   await vi.waitFor(() => expect(simulated.cards().map(({ number }) => number)).toEqual(["0A0A01"]), 5000);
+  await converter.dispose();
+  await site.stop();
+  expect(site.complaints).toEqual([]);
+});
+
+test("a door where people pass all the time is read back up to the beginning, and each failure is told", async () => {
+  const site = await startSite({ controllers: [{ address: 2, serial: 200 }] });
+  const simulated = site.controller(2);
+  const converter = await driveSite(models, site);
+  const controller = controllerOf(converter, 200);
+  const { id } = controller.props;
+  const passages = setInterval(() => simulated.badge("0A0A01", "in"), 100);
+  const read = async (options: object) => {
+    const queued = converter.commands.queueControllerMaintenance(id, "import", options);
+    expect(queued).toMatchObject({ status: "OK" });
+    await vi.waitFor(() => expect(controller.maintenance).toBeUndefined(), 8000);
+  };
+  const done = vi.spyOn(log, "report");
+  await read({ events: true });
+  expect(done).toHaveBeenCalledWith("IMPORT_ALL_DATA", "CONTROLLER_READ_ALL_DATA_OK", expect.anything());
+  clearInterval(passages);
+
+  const failed = vi.spyOn(log, "reportFault");
+  vi.spyOn(CardImport.prototype, "goOn").mockRejectedValue(new Error("no cards"));
+  for (let time = 1; time <= 2; time++) {
+    await read({ cards: true });
+    expect(failed).toHaveBeenCalledTimes(time);
+  }
+  const text = "Read all controller data: no cards::UNEXPTED_ERROR S/N: [200]";
+  expect(failed).toHaveBeenLastCalledWith("MAINTENANCE", text);
+  vi.restoreAllMocks();
   await converter.dispose();
   await site.stop();
   expect(site.complaints).toEqual([]);

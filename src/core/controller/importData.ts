@@ -3,6 +3,7 @@ import { CardImport } from "./cardImport.ts";
 import { JournalImport } from "./journalImport.ts";
 import { log } from "./log.ts";
 import type { Run } from "./longRun.ts";
+import { reportFailure } from "./maintenance.ts";
 
 export interface ImportOptions {
   cards?: boolean;
@@ -29,6 +30,7 @@ export function importAllData({ cards, events }: ImportOptions): Run {
       return ok(`Controller [${serial}] data read done`);
     });
     controller.endBusy(busy);
+    reportFailure(controller, "Read all controller data", result);
     return result;
   };
 }

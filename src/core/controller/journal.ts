@@ -23,6 +23,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   if (!info.flags) return failure("ERROR_NOT_READY", "Controller does't have flags info.");
   if (!controller.time) return failure("ERROR_NOT_READY", "Controller doesn't have info. Skip read events");
   const begin = Date.now();
+  const visitedAt = performance.now();
   const pointers = await readPointers(controller, bus);
   if (!isOk(pointers)) return failure("ERROR_NOT_READY", pointers.message);
   checkReadPointer(controller, pointers.data);
@@ -40,6 +41,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
+      journal.completeAt = visitedAt;
     }
     const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
     return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);

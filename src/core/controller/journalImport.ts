@@ -11,14 +11,16 @@ import type { Bus, Controller } from "./types.ts";
 const PAUSE = 500;
 
 /**
- * Waits until our tables have all that is in a controller's journal, its past included. The journal itself is read
- * between our visits, as it always is. Interrupted, it goes on where it was.
+ * Waits until our tables have all that was in a controller's journal when it began, its past included: at a busy door there
+ * is always something newer. The journal itself is read between our visits, as it always is. Interrupted, it goes on where
+ * it was.
  */
 export class JournalImport {
   private created = 0;
   /** Where our tables had got to; none when they lacked the past. */
   private readFrom: number | undefined;
   private storedBefore: number | undefined;
+  private begin = 0;
 
   async goOn(controller: Controller, bus: Bus, onProgress: (done: number, total: number) => void) {
     const { info, journal, props, services } = controller;
@@ -27,11 +29,12 @@ export class JournalImport {
       this.storedBefore = await count();
       if (journal.lacksPast) journal.readPast();
       else this.readFrom = info.readEventPointer;
+      this.begin = performance.now();
     }
     let total = 0;
     for (
       let left = await countMissing(controller, bus);
-      left > 0;
+      left > 0 && journal.completeAt <= this.begin;
       left = await countMissing(controller, bus)
     ) {
       total = Math.max(total, left);
@@ -39,6 +42,7 @@ export class JournalImport {
       await delay(PAUSE);
       giveWayToRemovals(controller);
     }
+    await journal.store.work;
     this.created = (await count()) - this.storedBefore;
   }
 

@@ -12,6 +12,8 @@ export class JournalState {
   wasAway = true;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
+  /** When the last visit began that has read all there was, by the clock that nobody sets. */
+  completeAt = 0;
   /** Until the journal is read to its end, records can come that are stored already. */
   isDoubtful = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */

@@ -7,6 +7,7 @@ import { countMissing } from "./journalImport.ts";
 import { ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import type { Run } from "./longRun.ts";
+import { reportFailure } from "./maintenance.ts";
 import { EVENT_WRITE_POINTER_ADDRESS, REGISTER_BLOCK, writeMemory } from "./memory.ts";
 import { readPointer, writeEventReadPointer } from "./registers.ts";
 import { giveWayToRemovals } from "./removals.ts";
@@ -54,6 +55,7 @@ export function clearMemoryKeepSettings(): Run {
       return ok(`Controller [${props.serial}] memory cleared, settings kept`, done);
     });
     controller.endBusy(busy);
+    reportFailure(controller, "Clear controller memory", result);
     return result;
   };
 }

@@ -3,7 +3,7 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { timeDiff } from "../helpers.ts";
 import { isCardExpired } from "./cardCells.ts";
 import { CardMemory } from "./cardMemory.ts";
-import { CardSlots, countCards } from "./cardSlots.ts";
+import { CardSlots } from "./cardSlots.ts";
 import { findLocked } from "./lockedEmployees.ts";
 import { log } from "./log.ts";
 import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
@@ -73,7 +73,6 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
       controller.updateBusy(busy, index + 1);
     }
     reportRemovals(controller, "RECONCILIATION", refusal);
-    await countCards(controller);
     return ok("Cards without access are cleared");
   });
   controller.endBusy(busy);

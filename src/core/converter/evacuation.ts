@@ -11,8 +11,10 @@ const QUICK_COMMANDS = 2;
  * have missed a command, and then the one whose last command is the oldest.
  */
 export function nextToTell(converter: ConvertorClass): Controller | undefined {
-  const { controllersManager, internalMode, silence } = converter;
+  const { controllersManager, internalMode, services, silence } = converter;
   const isFire = internalMode === ConverteMode.FIRE;
+  // This is asked between any two exchanges.
+  if (!isFire && services.models.Evacuation.isEmpty) return undefined;
   let next: Controller | undefined;
   for (const controller of controllersManager.listMap.values()) {
     const { lastAddress, missedFireCmds } = controller;
@@ -21,6 +23,12 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
     if (!next || waitsLonger(controller, next)) next = controller;
   }
   return next;
+}
+
+/** Whether doors behind a lost line may still be locked in a fire, or open for everybody after it. */
+export function isLineAwaited({ controllersManager, internalMode }: ConvertorClass): boolean {
+  if (internalMode === ConverteMode.FIRE) return true;
+  return [...controllersManager.listMap.values()].some((one) => one.fireOffPending && isTold(one, false));
 }
 
 /** A stranger can be in evacuation in the place of a door that was there before. */

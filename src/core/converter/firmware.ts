@@ -1,4 +1,4 @@
-import { type BasicResponse, failure } from "../../utils/response.ts";
+import type { FirmwareRefusal } from "../firmwareRefusal.ts";
 
 /** Where the latest firmware update of the server stands, or why it was refused. */
 export interface FirmwareProgress {
@@ -11,6 +11,7 @@ export interface FirmwareProgress {
   converterId: number;
   /** What was wrong. */
   message: string;
+  refusal?: FirmwareRefusal;
 }
 
 /** There is one update at a time, whatever the device. */
@@ -28,11 +29,10 @@ export function firmwareSetResult(
   serial: string | number | null | undefined,
   converterId: number,
   message = "",
+  refusal?: FirmwareRefusal,
 ): void {
-  firmwareGlobal.result = { status, percent, serial: String(serial ?? "-"), converterId, message };
-}
-
-/** What is thrown to end an update, in words for the operator. */
-export function refusal(text: string): BasicResponse<never> {
-  return failure("ERROR", text);
+  firmwareGlobal.result = {
+    ...{ status, percent, serial: String(serial ?? "-"), converterId, message },
+    refusal,
+  };
 }

@@ -228,9 +228,12 @@ export class Polling {
     for (const controller of waiting) {
       // The one that gets all its cards comes last, and the others leave it some time.
       const isLeftTime = waiting.some((one) => one !== controller && one.fullWrite);
-      const share = () => timeLeft() - (isLeftTime ? LONGEST_VISIT : 0);
-      if (share() <= 0) continue;
+      const reserved = isLeftTime ? LONGEST_VISIT : 0;
+      if (timeLeft() <= reserved) continue;
       await this.nextTurn();
+      // Meanwhile another one may have got ready that has only a few cards to write.
+      const visit = countdown(LONGEST_VISIT);
+      const share = () => Math.min(visit(), timeLeft() - reserved);
       this.lastWritten = controller;
       await write(converter, controller, this.takeTurn(share)).catch((error) => log.fault(SUB_MODULE, error));
     }

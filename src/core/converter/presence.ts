@@ -3,7 +3,7 @@ import type { ConvertorClass } from "../converterClass.ts";
 import { whoAreYou } from "./connection.ts";
 
 /** In milliseconds. A controller that is silent takes three seconds of its converter's time. */
-const PATIENCE = { NORMAL: 3500, FIRE: 1000 };
+const PATIENCE = 3500;
 
 /** A converter that is polled is heard all the time, most of the time. */
 const QUIET_MS = 300;
@@ -14,12 +14,12 @@ const CHECK_MS = 20;
  * Finds out whether the device is still there on its open line: a pulled cable tells nobody. It listens to what the polling
  * hears, and asks only while the line is free.
  */
-export async function isThere({ client, internalMode }: ConvertorClass): Promise<boolean> {
+export async function isThere({ client }: ConvertorClass, patience = PATIENCE): Promise<boolean> {
   const begin = performance.now();
   while (client?.connState === "CONNECTED") {
     if (client.heardAt > begin) return true;
     const waited = performance.now() - begin;
-    if (waited > PATIENCE[internalMode]) return false;
+    if (waited > patience) return false;
     if (waited > QUIET_MS && !client.isBusy) void client.write(whoAreYou, true, QUIET_MS);
     await delay(CHECK_MS);
   }

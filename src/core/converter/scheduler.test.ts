@@ -24,28 +24,27 @@ test("a round reads the journals between all other steps", () => {
   const scheduler = connected();
   scheduler.begin("PULL_CONTROLLER_INFO");
   vi.advanceTimersByTime(5000);
-  expect(take(scheduler, 6)).toEqual([
-    "SYNC_CONTROLLER_EVENTS",
+  const round = take(scheduler, 10);
+  expect(round.filter((_, index) => index % 2 === 0)).toEqual(Array(5).fill("SYNC_CONTROLLER_EVENTS"));
+  expect(round.filter((step) => step !== "SYNC_CONTROLLER_EVENTS")).toEqual([
     "PULL_CONVERTER_INFO",
-    "SYNC_CONTROLLER_EVENTS",
     "PULL_CONTROLLER_INFO",
-    "SYNC_CONTROLLER_EVENTS",
     "SYNC_CONTROLLER_GENERIC_INFO",
   ]);
 });
 
 test("a step that isn't due gives its turn to the journals", () => {
   const scheduler = connected();
-  take(scheduler, 6);
-  expect(new Set(take(scheduler, 6))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
+  take(scheduler, 10);
+  expect(new Set(take(scheduler, 10))).toEqual(new Set(["SYNC_CONTROLLER_EVENTS"]));
 });
 
 test("controllers are asked for their information only after the converter", () => {
   const scheduler = connected();
-  expect(take(scheduler, 6)).not.toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).not.toContain("PULL_CONTROLLER_INFO");
   scheduler.begin("PULL_CONTROLLER_INFO");
   vi.advanceTimersByTime(5000);
-  expect(take(scheduler, 6)).toContain("PULL_CONTROLLER_INFO");
+  expect(take(scheduler, 10)).toContain("PULL_CONTROLLER_INFO");
 });
 
 test("on each connection the clocks come first, and nothing gets in between", () => {

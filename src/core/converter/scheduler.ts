@@ -10,14 +10,18 @@ const intervals = {
 
 export type PollStep = keyof typeof intervals;
 
-/** Between any two other steps the journals are read. */
+/** Between any two other steps the journals are read, and most of the time nothing else: cards are written after them. */
 const listControllerAction: readonly PollStep[] = [
   "SYNC_CONTROLLER_EVENTS",
   "PULL_CONVERTER_INFO",
   "SYNC_CONTROLLER_EVENTS",
   "PULL_CONTROLLER_INFO",
   "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_EVENTS",
   "SYNC_CONTROLLER_GENERIC_INFO",
+  "SYNC_CONTROLLER_EVENTS",
+  "SYNC_CONTROLLER_EVENTS",
 ];
 
 /** Chooses what a converter does next. It outlives the converter's connections. */

@@ -1,12 +1,12 @@
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
-import { type BasicResponse, isOk, ok } from "../../utils/response.ts";
+import { type BasicResponse, isOk } from "../../utils/response.ts";
 import {
-  type Bus,
   type Controller,
   clearAllResourceThread,
   getCardsCapacity,
   hasRemovals,
   isFullWriteDue,
+  maintain,
   REPAIR_TIME_MS,
   type Run,
   smartSyncIdentifiersThread,
@@ -102,14 +102,6 @@ function findDue(converter: ConvertorClass, controller: Controller): Writing | u
     writings.find(({ run }) => runs.isUnderWay(run)) ??
     writings.find(({ isDue, run }) => isDue(controller, converter) && !isResting(controller, run))
   );
-}
-
-async function maintain(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const work = controller.maintenance;
-  const result = await (work?.(controller, bus) ?? ok("Nothing is to be done"));
-  // An operator can ask again for what has failed.
-  if (result.status !== "ERROR_NOT_READY") controller.maintenance = undefined;
-  return result;
 }
 
 function isResting({ writingFailures }: Controller, run: Run): boolean {

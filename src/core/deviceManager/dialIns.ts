@@ -20,7 +20,6 @@ export class DialIns {
   private server: Server | undefined;
   /** Those that haven't told yet who they are. */
   private readonly callers = new Map<ConvertorClass, Promise<void>>();
-
   private readonly turns = new Turns();
 
   constructor(

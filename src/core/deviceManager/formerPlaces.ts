@@ -5,7 +5,7 @@ import { timeDiff } from "../helpers.ts";
 import { isSamePlace, type Merge, NOBODY } from "./merge.ts";
 import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
-import { tellOfRival } from "./rivals.ts";
+import { isAtDoors, isRightDevice, tellOfRival } from "./rivals.ts";
 
 /** In milliseconds. In a fire the right doors may be behind it. */
 const PAUSE = { NORMAL: 30_000, FIRE: 5000 };
@@ -59,9 +59,11 @@ export class FormerPlaces {
     const found = new ConvertorClass(this.services, line);
     this.found.add(found);
     const info = await found.assaignClient().finally(() => this.found.delete(found));
-    const isBack = isOk(info) && isSameNumber(info.data.serial, converter.props.serial);
+    const isSame = isOk(info) && isSameNumber(info.data.serial, converter.props.serial);
+    if (isSame && (await converter.isThere())) tellOfRival(converter, line);
+    // After a true move anybody can be at the former address.
+    const isBack = isSame && (!isAtDoors(converter) || (await isRightDevice(converter, found)));
     if (!isBack || converter.checkLineLock()) return void (await found.client?.close());
-    if (await converter.isThere()) tellOfRival(converter, line);
     await converter.client?.close();
     await this.merge.admit(found, info.data);
   }

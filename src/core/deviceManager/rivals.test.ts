@@ -106,7 +106,7 @@ test.each(["SERVER", "TCP"])(
 );
 
 test.each([
-  ["NORMAL", 6000],
+  ["NORMAL", 8000],
   ["FIRE", 3000],
 ] as const)(
   "a converter whose line has died without a word is back soon, in the mode %s",
@@ -172,6 +172,25 @@ test("a converter is back at its place after a power cut, wherever a false answe
   await search(rival.port, site.port);
   areOnline();
   expect(await models.FormerPlace.table.findAll()).toEqual([]);
+});
+
+test("a converter that has truly moved stays there, whoever is at its former address now", async () => {
+  const site = await start();
+  await add(site, "TCP");
+  await soon(areOnline);
+  await site.stop();
+  await soon(() => expect(manager.converter.getConverter("214")?.status).toBe("DISCONNECTED"));
+  const moved = await start();
+  await search(moved.port);
+  await soon(areOnline);
+  const rival = await start({ ...stranger, port: site.port });
+  vi.setSystemTime(Date.now() + 60_000);
+  await manager.connectionHandler();
+  await soon(() => expect(keysReported()).toContain("CONVERTER_NUMBER_TWICE"));
+  vi.useRealTimers();
+  await soon(() => expect(rival.requests.length).toBeGreaterThan(6));
+  expect(await models.Converter.table.findOne()).toMatchObject({ port: moved.port });
+  areOnline();
 });
 
 test("hundreds of answers under one number lead to one other place, and to two rows of the journal", async () => {

@@ -1,3 +1,4 @@
+import type { Controller } from "../controllerClass.ts";
 import type { ConvertorClass, LineRecord } from "../converterClass.ts";
 import { log } from "./log.ts";
 
@@ -8,24 +9,44 @@ type Place = Pick<LineRecord, "address" | "port">;
 /** Whoever has a rival on the network has one all the time: that is told once. */
 const told = new WeakSet<ConvertorClass>();
 
-/**
- * Whether somebody else who names the number of a converter may have its line. With it he would get all its doors. Where both
- * answer, the controllers tell which device is the right one.
- */
+/** In milliseconds. In a fire nobody waits any longer for a line that seems to be dead. */
+const QUICK = 1000;
+
+/** After that. A controller that is silent takes three seconds of its converter's time. */
+const REST = 2500;
+
+/** Whether somebody else who names the number of a converter may have its line. With it he would get all its doors. */
 export async function mayReplace(converter: ConvertorClass, rival: ConvertorClass): Promise<boolean> {
   const { client, props } = converter;
   if (converter.checkLineLock()) return false;
   if (client?.connState !== "CONNECTED") return true;
-  if (!(await converter.isThere())) {
-    if (props.inSystem && client.connState === "CONNECTED")
-      report("CONVERTER_LINE_REPLACED", converter, rival.line);
-    return true;
+  if (await isThere(converter, rival)) {
+    tellOfRival(converter, rival.line);
+    return !isAtDoors(converter) && isRightDevice(converter, rival);
   }
-  tellOfRival(converter, rival.line);
-  const controllers = [...converter.controllersManager.listMap.values()].filter((one) => one.props.inSystem);
-  if (controllers.length === 0 || controllers.some(({ status }) => status === "ONLINE")) return false;
-  const found = await rival.listBus();
-  return controllers.some((one) => found.includes(String(one.props.serial)));
+  if (props.inSystem && client.connState === "CONNECTED")
+    report("CONVERTER_LINE_REPLACED", converter, rival.line);
+  return true;
+}
+
+async function isThere(converter: ConvertorClass, rival: ConvertorClass): Promise<boolean> {
+  if (await converter.isThere(QUICK)) return true;
+  if (converter.internalMode === "FIRE" && (await isRightDevice(converter, rival))) return false;
+  return converter.isThere(REST);
+}
+
+/** Whether controllers answer that belong behind the converter. */
+export function isAtDoors(converter: ConvertorClass): boolean {
+  return controllersOf(converter).some(({ status }) => status === "ONLINE");
+}
+
+/** Of two devices with one number the controllers tell which is the right one. */
+export function isRightDevice(converter: ConvertorClass, rival: ConvertorClass): Promise<boolean> {
+  return rival.leadsTo(controllersOf(converter).map(({ props }) => String(props.serial)));
+}
+
+function controllersOf({ controllersManager }: ConvertorClass): Controller[] {
+  return [...controllersManager.listMap.values()].filter(({ props }) => props.inSystem);
 }
 
 export function tellOfRival(converter: ConvertorClass, rival: Place): void {

@@ -54,8 +54,9 @@ export class DeviceSearch {
     if (!found) return;
     const other = answers.find(({ line }) => !isSamePlace(line, found.line));
     if (known && other) tellOfRival(known, other.line);
-    // One answer that was lost doesn't tell that it has gone.
-    if (known && !isAnswering(known) && (await known.isThere())) return;
+    // That one answer was lost doesn't tell that it has gone.
+    const hasMoved = known && !isSamePlace(found.line, known.line);
+    if (hasMoved && !isAnswering(known) && (await known.isThere())) return;
     await this.merge.admit(new ConvertorClass(this.services, found.line), found.info);
   }
 }

@@ -17,8 +17,8 @@ export type ReportRequest =
 export interface ReportForms {
   /** For the screen. */
   toGeneralFormat(): BasicResponse | Promise<BasicResponse>;
-  /** As a workbook. Answers its path below the data directory. */
-  toExcel(language: ReportLanguage): Promise<string>;
+  /** As a workbook. Answers its path below the data directory. It throws when nobody wants it any more. */
+  toExcel(language: ReportLanguage, signal?: AbortSignal): Promise<string>;
 }
 
 /** Makes the report that is asked for. */

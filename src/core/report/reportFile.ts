@@ -8,18 +8,24 @@ import { type Sheet, writeWorkbook } from "../../utils/workbook.ts";
 
 const AUTHOR = "Vemo";
 
+/** The folder of the workbooks, and its link below the data directory. */
+export function reportFolder(): { path: string; link: string } {
+  const { link } = unwrap(linkFolderCreate(["uploads", "reports"]));
+  return { path: join(runtimeDir(), link), link };
+}
+
 /** Answers the path of the new workbook, below the data directory. */
 export async function writeReport(
   kind: "timesheet" | "movements" | "traffic",
   sheets: Iterable<Sheet>,
+  signal?: AbortSignal,
 ): Promise<string> {
   const now = new Date();
-  const { link } = unwrap(linkFolderCreate(["uploads", "reports"]));
+  const { path, link } = reportFolder();
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
   const dates = { created: today, lastPrinted: today, modified: now };
   const write = (file: FileHandle) =>
-    writeWorkbook(file.createWriteStream(), { ...author, ...dates }, sheets);
-  const folder = join(runtimeDir(), link);
-  return `.${link}/${await writeDatedFile(folder, `reports-${kind}-`, ".xlsx", write, now)}`;
+    writeWorkbook(file.createWriteStream(), { ...author, ...dates }, sheets, { signal });
+  return `.${link}/${await writeDatedFile(path, `reports-${kind}-`, ".xlsx", write, now)}`;
 }

@@ -1,9 +1,10 @@
+import { models } from "../../models/index.ts";
 import { groupBy } from "../../utils/groupBy.ts";
-import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { daysBetween } from "./calendar.ts";
 import { RATE_TYPE } from "./generalType.ts";
-import { readTimesheet, type TimesheetData } from "./timesheet/reads.ts";
+import { hasRecords, readTimesheet, type TimesheetData } from "./timesheet/reads.ts";
 import { checkedRequest, type TimesheetParams, type TimesheetRequest } from "./timesheet/request.ts";
 import { type TimesheetRow, timesheetRows } from "./timesheet/rows.ts";
 import {
@@ -20,48 +21,69 @@ import { withoutPasses } from "./timesheet/totals.ts";
 export type { TimesheetParams, TimesheetRequest } from "./timesheet/request.ts";
 export type { TimesheetRow } from "./timesheet/rows.ts";
 
-/** What the browser gets. When there is nobody to tell about, it has the days alone. */
-export interface TimesheetReport {
-  /** The keys of the days, the latest first. */
-  calendar: number[];
-  employees?: TimesheetRow[];
-  /** With the people on other pages. */
-  recordsTotal?: number;
-}
-
 export interface Timesheet {
   request: TimesheetRequest;
-  report: TimesheetReport;
+  /** The keys of the days, the latest first. */
+  calendar: number[];
+  /** With the people on other pages. */
+  recordsTotal: number;
+  /** In their order. Each part is worked out when it is taken: everybody at once would fill the memory. */
+  parts: AsyncIterable<TimesheetRow[]>;
 }
+
+/** People times days that are worked out at once. A page is always one part. */
+const LARGEST_PART = 30_000;
 
 const log = new ModuleLog("TIMESHEET_CLASS");
 
 /** When people came and left, how long they worked, and what it pays. */
 export class TimesheetClass {
+  /** By department, so that all its people are measured alike, and what is wrong with its hours is told once. */
+  private readonly shifts = new Map<number | undefined, ShiftClass>();
+  private readonly tariffing = new TariffingClass();
+
   async make(params: TimesheetParams): Promise<BasicResponse<Timesheet>> {
     const made = await attempt(async () => {
       const request = checkedRequest(params);
       const { calendar, fromDate, toDate } = request;
-      const report: TimesheetReport = { calendar: (calendar ?? daysBetween(fromDate, toDate)).toReversed() };
-      const data = await readTimesheet(request);
-      if (data) {
-        const works = await this.price(await this.workOut(data, request), data, request);
-        report.employees = await timesheetRows(data, works, request);
-        report.recordsTotal = data.recordsTotal;
-      }
-      return ok("Calculation data for report done successfully", { request, report });
+      const days = calendar ?? daysBetween(fromDate, toDate);
+      const { ids, recordsTotal } = unwrap(
+        await models.Employee.readIdsReport({ ...request, ...request.page }),
+      );
+      const size = request.page ? ids.length : Math.ceil(LARGEST_PART / Math.max(days.length, 1));
+      const parts = this.parts(ids, size, request);
+      return ok("The people of the report are known", {
+        ...{ request, calendar: days.toReversed(), recordsTotal, parts },
+      });
     });
     log.outcome("MAKE", made, "report");
     return made;
   }
 
+  private async *parts(
+    ids: readonly number[],
+    size: number,
+    request: TimesheetRequest,
+  ): AsyncGenerator<TimesheetRow[]> {
+    const isEmpty = !(await hasRecords(ids, request));
+    for (let start = 0; start < ids.length; start += size) {
+      const data = await readTimesheet(ids.slice(start, start + size), request);
+      const works = await this.price(await this.workOut(data, request, isEmpty), data, request);
+      yield await timesheetRows(data, works, request);
+    }
+  }
+
   /** Department by department. One that can't be worked out is left out. */
-  private async workOut(data: TimesheetData, request: TimesheetRequest): Promise<Map<number, Work>> {
+  private async workOut(
+    data: TimesheetData,
+    request: TimesheetRequest,
+    isEmpty: boolean,
+  ): Promise<Map<number, Work>> {
     const works = new Map<number, Work>();
     const groups = groupBy(data.people, ({ department }) => department?.id);
     for (const [departmentId, people] of groups) {
       const worked = await attempt(async () => {
-        const shift = data.hasRecords && shiftOf(departmentId, data, request);
+        const shift = isEmpty ? undefined : this.shiftOf(departmentId, data, request);
         const present = people.filter(({ passes }) => passes.size > 0);
         return shift && present.length > 0 ? shift.make(present) : ok("Nobody passed a door", new Map());
       });
@@ -76,6 +98,12 @@ export class TimesheetClass {
     return works;
   }
 
+  private shiftOf(id: number | undefined, data: TimesheetData, request: TimesheetRequest): ShiftClass {
+    const shift = this.shifts.get(id) ?? shiftOf(id, data, request);
+    this.shifts.set(id, shift);
+    return shift;
+  }
+
   /** Without a usable rate the report goes on without pay. */
   private async price(
     works: Map<number, Work>,
@@ -84,7 +112,7 @@ export class TimesheetClass {
   ): Promise<Map<number, Work>> {
     if (rateFlag === RATE_TYPE.DISACTIVE) return works;
     const personalRates = new Map(people.map(({ id, personalRate }) => [id, personalRate]));
-    const paid = await new TariffingClass().make(works, { rateFlag, generalRate, personalRates, zoneRates });
+    const paid = await this.tariffing.make(works, { rateFlag, generalRate, personalRates, zoneRates });
     if (isOk(paid)) return paid.data;
     log.console("RATE_PROCESSING_FLOW", "RATE_PROCESSING_FLOW_WARN", `   MESSAGE:  ${paid}`);
     return works;

@@ -16,8 +16,7 @@ const butSecurity = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS, HR_MANAGER, HEAD_OF_
 const everybody = [...butSecurity, SECURITY];
 const accounting = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS];
 
-/** Who may call what. Whatever isn't here is refused. */
-export const granted: RolesByRoute = {
+const rolesByRoute = {
   "GET /accessGateway/history": [ADMIN],
   "GET /accessGateway/map": butSecurity,
   "GET /accessGateway/wrong/time/events": [ADMIN],
@@ -201,7 +200,12 @@ export const granted: RolesByRoute = {
   "GET /workersManagment/workers/rules": butSecurity,
   "GET /workersManagment/workers/sync": [ADMIN, HR_MANAGER, HEAD_OF_DEPARTMENTS],
   "PUT /workersManagment/workers/sync": [ADMIN, HR_MANAGER, HEAD_OF_DEPARTMENTS],
-};
+} satisfies RolesByRoute;
+
+export type GrantedRoute = keyof typeof rolesByRoute;
+
+/** Who may call what. Whatever isn't here is refused. */
+export const granted: Readonly<Record<GrantedRoute, readonly UserRole[]>> = rolesByRoute;
 
 /** Refused by name, so that the answer says "denied" and not "unknown". */
 const refused: RolesByRoute = {

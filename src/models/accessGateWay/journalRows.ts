@@ -67,15 +67,24 @@ async function blockOfRows(models: Models, records: AccessGateWayEventRow[]): Pr
   );
   const zoneName = (id: number | null | undefined) => zones.get(id ?? null)?.name ?? "";
 
-  /** The side's own title or its zone, for a passage whose record names none. */
-  const sideName = (isActiveTitle: boolean, title: string | null, zoneId: number | null) =>
-    isActiveTitle ? (title ?? "") : zoneName(zoneId);
+  /** A side's own title stands in place of its zone, but not of a zone to which the point led in former times. */
+  const sideName = (recorded: number | null | undefined, zoneId?: number | null, title?: string | null) => {
+    const zone = zoneName(recorded);
+    return ((!zone || recorded === zoneId) && title) || zone || zoneName(zoneId);
+  };
 
   const passPointOf = (record: AccessGateWayEventRow, point?: PassPointRow) => {
-    const inside = point ? sideName(point.isActiveInsTitle, point.insZoneTitle, point.insideEntityId) : "";
-    const outside = point ? sideName(point.isActiveOutTitle, point.outZoneTitle, point.outsideEntitysId) : "";
-    const own = zoneName(record.entityId) || inside;
-    const other = zoneName(partners.get(keyOf(partnerOf(record)))) || outside;
+    const partner = partners.get(keyOf(partnerOf(record)));
+    const own = sideName(
+      record.entityId,
+      point?.insideEntityId,
+      point?.isActiveInsTitle ? point.insZoneTitle : null,
+    );
+    const other = sideName(
+      partner,
+      point?.outsideEntitysId,
+      point?.isActiveOutTitle ? point.outZoneTitle : null,
+    );
     const [entered, left] = isEntry(record) ? [own, other] : [other, own];
     return { name: point?.name ?? "", entityInsideName: entered, entityOutsideName: left };
   };

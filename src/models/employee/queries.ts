@@ -149,16 +149,18 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
+  /** The people of one page of a timesheet, in their order, and how many there are on all pages. */
+  readIdsReport(query: TimesheetQuery): Promise<BasicResponse<{ ids: number[]; recordsTotal: number }>> {
+    return attempt(async () => {
+      const ids = await this.table.ids(await this.inTimesheet(query));
+      return ok("OK", { ids: [...slice(ids, query)], recordsTotal: ids.length });
+    }, errorFromModel);
+  }
+
   /** The people of a timesheet, with their lock periods. */
   readDataReportTest(query: TimesheetQuery) {
     return attempt(async () => {
-      const where = await within(this.models, {
-        ids: query.sEmployeesId,
-        departmentId: Number.parseInt(String(query.sDepartmentId), 10),
-        includeSubDepartments: query.includeSubDepartments,
-        withRemoved: query.deleteEmployeeFlag !== false,
-      });
-      const order = query.groupByDepartments ? this.byDepartment : byName;
+      const { where, order } = await this.inTimesheet(query);
       const employees = await this.table.find({ where, order, ...pageOf(query) });
       if (employees.length === 0) return failure("ERROR_NOT_FOUND", "Empty employees list");
       const lockModesOf = await this.models.EmployeesLockMode.table.referring("employeeId", employees);
@@ -282,6 +284,16 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
       const employees = await this.table.find({ columns, where: await condition(), order: byName });
       return employees.length > 0 ? ok("Get employees list done successfully.", employees) : noList();
     }, reduceModelResponse);
+  }
+
+  private async inTimesheet(query: TimesheetQuery) {
+    const where = await within(this.models, {
+      ids: query.sEmployeesId,
+      departmentId: Number.parseInt(String(query.sDepartmentId), 10),
+      includeSubDepartments: query.includeSubDepartments,
+      withRemoved: query.deleteEmployeeFlag !== false,
+    });
+    return { where, order: query.groupByDepartments ? this.byDepartment : byName };
   }
 
   private search(text: string): Where<Columns> {

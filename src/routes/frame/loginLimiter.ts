@@ -1,8 +1,10 @@
 import { rateLimit } from "express-rate-limit";
-import { clientAddress } from "../../utils/clientAddress.ts";
+import { isOpenedByPerson, leadsToLogin, redirectToLogin } from "./loginPage.ts";
 
 const DEF_LOGIN_MAX_ATTEMPTS = 20;
 const DEFAULT_WINDOW_MS = 15 * 60_000;
+
+const TOO_MANY = "LOGIN_RATE_LIMIT_EXCEEDED";
 
 const windowMs = Number.parseInt(process.env.LOGIN_RATE_WINDOW_MS ?? "", 10) || DEFAULT_WINDOW_MS;
 
@@ -11,13 +13,18 @@ export const loginLimiter = rateLimit({
   windowMs,
   limit: DEF_LOGIN_MAX_ATTEMPTS,
   skipSuccessfulRequests: true,
-  requestWasSuccessful: (_request, { statusCode }) => statusCode < 400 || statusCode >= 500,
-  keyGenerator: (request) => clientAddress(request) ?? "",
+  requestWasSuccessful: (_request, response) =>
+    response.statusCode >= 500 || (response.statusCode < 400 && !leadsToLogin(response)),
+  keyGenerator: ({ from }) => from ?? "",
   standardHeaders: "draft-6",
   legacyHeaders: false,
   message: {
     code: 429,
     message: `Слишком много попыток входа. Повторите через ${Math.round(windowMs / 60_000)} мин.`,
-    messageCode: "LOGIN_RATE_LIMIT_EXCEEDED",
+    messageCode: TOO_MANY,
+  },
+  handler: (request, response, _next, { statusCode, message }) => {
+    if (isOpenedByPerson(request)) redirectToLogin(response, TOO_MANY);
+    else response.status(statusCode).send(message);
   },
 });

@@ -5,6 +5,7 @@ import { ReportLanguage } from "../../core/report/reportLanguage.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
+import { Turns } from "../../utils/turns.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
 /** The messages about one kind of report, by its result. */
@@ -41,17 +42,28 @@ export function resultAnswer(result: BasicResponse, keys: ReportKeys): Answer {
   });
 }
 
-/** The report as a file to keep, in the language of the user. Every download is written to the journal. */
+/** Several at once would share the memory, and the time between two looks at the doors. */
+const workbooks = new Turns();
+
+/**
+ * The report as a file to keep, in the language of the user. Every download is written to the journal. Workbooks are made one
+ * after another, and one whose browser has gone isn't finished.
+ */
 export async function workbookAnswer(
-  { user, lang }: Request,
+  { user, lang, res }: Request,
   request: ReportRequest,
   keys: { OK: MessageKey; failed: MessageKey },
 ): Promise<Answer> {
-  const written = await attempt(async () => {
+  const gone = new AbortController();
+  if (res?.closed) gone.abort();
+  else res?.once("close", () => gone.abort());
+  const write = async () => {
+    gone.signal.throwIfAborted();
     const forms = await new ReportFabricaClass().initFlowFunc(request);
-    return ok("Workbook is ready", await forms.toExcel(new ReportLanguage(lang, user?.lang)));
-  });
-  if (!isOk(written)) return { key: keys.failed, details: because(written) };
+    return ok("Workbook is ready", await forms.toExcel(new ReportLanguage(lang, user?.lang), gone.signal));
+  };
+  const written = await attempt(() => workbooks.take("workbook", write));
+  if (!isOk(written)) return { key: keys.failed, details: because(written), journal: !gone.signal.aborted };
   const path = written.data;
   return {
     key: keys.OK,

@@ -1,6 +1,10 @@
-import { beforeAll, expect, test } from "vitest";
+import { readdirSync } from "node:fs";
+import { get } from "node:http";
+import { beforeAll, expect, test, vi } from "vitest";
 import { serveApi } from "../../../test/support/api.ts";
 import { insertSite } from "../../../test/support/site.ts";
+import { sheetsOf } from "../../../test/support/workbook.ts";
+import { reportFolder } from "../../core/report/reportFile.ts";
 import { EventType } from "../../core/vantel_event_info.ts";
 import { models } from "../../models/index.ts";
 import type { TimesheetReport } from "./timesheetController.ts";
@@ -83,4 +87,48 @@ test("the choices reach the report, and a bad rate only the journal", async () =
     expect(journalled()).toContain("GET_RATE_PARAMS_ERROR");
   }
   expect(await paid({ rateFlag: 1, generalRate: 0 })).toEqual([undefined]);
+});
+
+const workbook = `/reports/xlsx${path.slice("/reports".length)}?zone=false&rateFlag=0`;
+
+test("a workbook of more people than are worked out at once has them all in their order, on each sheet", async () => {
+  const person = { accessTypeSource: "allow", isGuest: false, state: 1 };
+  const names = Array.from(
+    { length: 20 },
+    (_, index) => `Person ${String((index * 7) % 20).padStart(2, "0")}`,
+  );
+  await models.Employee.table.insertAll(names.map((fullName) => ({ ...person, fullName })));
+  const tenYears = workbook.replace(String(DAY), String(DAY - 3650 * 24 * HOUR));
+  const { body } = await api.root.send("GET", tenYears);
+  const sheets = Object.values(await sheetsOf(body));
+  expect(sheets).toHaveLength(3);
+  for (const [, ...rows] of sheets)
+    expect(rows.map(([name]) => name)).toEqual(["Anna Berg", ...names.toSorted()]);
+});
+
+test("workbooks are made one after another, and those whose browsers have gone aren't finished", async () => {
+  const files = () => readdirSync(reportFolder().path).length;
+  const before = files();
+  const noticed = vi.spyOn(AbortController.prototype, "abort");
+  const read = vi.spyOn(models.Employee, "readDataReportTest");
+  const until = (isSo: () => boolean) => vi.waitUntil(isSo, { timeout: 20_000 });
+  read.mockImplementationOnce(async (query) => {
+    await until(() => noticed.mock.calls.length === 2);
+    return models.Employee.readDataReportTest(query);
+  });
+  journalled();
+  const begin = () =>
+    get(api.origin + workbook, { headers: { cookie: api.root.cookie } }).on("error", () => {});
+  const underWay = begin();
+  await until(() => read.mock.calls.length === 1);
+  const waiting = begin();
+  // By the time that a later request is answered, the one before it has arrived.
+  await api.root.get("/reports/traffic/from/0/to/1?offset=0");
+  const patient = api.root.get(workbook);
+  for (const request of [underWay, waiting]) request.destroy();
+  expect((await patient).status).toBe(200);
+  // The first one was read, and read again by its stand-in; nobody began with the second.
+  expect(read).toHaveBeenCalledTimes(3);
+  expect(files()).toBe(before + 1);
+  expect(journalled()).not.toContain("REPORTS_TIMESHEET_GET_ERROR_EXPORT_DATA");
 });

@@ -7,7 +7,7 @@ import { createRouter } from "../frame/router.ts";
 import { refusal, reportAnswer, workbookAnswer } from "./answers.ts";
 import { choice, isFalse, isTrue, period } from "./choices.ts";
 
-export type { TimesheetReport } from "../../core/report/timesheetClass.ts";
+export type { TimesheetReport } from "../../core/report/timesheet/timesheetWrapperClass.ts";
 
 const log = new ModuleLog("REPORTS");
 

@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import type { AccessRulesPage } from "../../../src/routes/workersManagmentController.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
-import { trunc } from "../../runtime/text.ts";
+import { trunc, withNumbers } from "../../runtime/text.ts";
 import { mark, periodRow, periodTable, type ZonePeriod } from "../../widgets/periodTable.ts";
 import { personPhoto } from "../../widgets/person.ts";
 
@@ -25,7 +25,7 @@ export class EmployeeCard {
     this.box.addEventListener("toggle", () => {
       if (this.box.open) void this.open();
     });
-    render(head(employee), this.box);
+    render(head(employee, zones), this.box);
   }
 
   /** Resolves once all zones are drawn. */
@@ -46,9 +46,9 @@ export class EmployeeCard {
   }
 }
 
-function head({ props, accessRules }: Employee) {
+function head({ props, accessRules }: Employee, zones: Zones) {
   const texts = LANG_FILE.accessMap;
-  const { fullName, shortName, position, imgDist, identifiers, accessTypeSource } = props;
+  const { fullName, shortName, position, imgDist, identifiers } = props;
   const active = identifiers.filter((card) => card.active === 1).length;
   return html`
     <summary class="employee-head">
@@ -60,30 +60,43 @@ function head({ props, accessRules }: Employee) {
       </div>
       <div>
         <div>${texts.cards}: ${identifiers.length} / ${active}</div>
-        <div>${texts.access}: <strong>${textUnder(texts, accessTypeSource) ?? accessTypeSource}</strong></div>
+        <div>${texts.access}: <strong>${placesText(accessRules, zones)}</strong></div>
       </div>
       ${accessRules.length ? html`<i class="fe fe-chevron-down"></i>` : nothing}
     </summary>
   `;
 }
 
+/** Where somebody may pass at all. */
+function placesText(rules: readonly Rule[], zones: Zones): string {
+  const open = rules.filter((rule) => zones[rule.id] && periodMask(rule) !== 0).length;
+  const total = Object.keys(zones).length;
+  const { nowhere, everywhere, inZones } = LANG_FILE.accessMap;
+  if (open === 0) return nowhere;
+  return open === total ? everywhere : withNumbers(inZones, { COUNT: open, TOTAL: total });
+}
+
 const looks: Record<string, string> = { ever: "is-good", never: "is-bad", schedule: "is-warning" };
 /** The periods that count, where that doesn't depend on the employee. */
 const masks: Record<string, number> = { ever: 255, never: 0 };
 
-function zoneAccess({ id, accessTypeSource, activePeriodMask }: Rule, zones: Zones) {
-  const { name, periods = [] } = zones[id] ?? {};
-  const source = accessTypeSource ?? "";
+/** Bit i lets the employee pass during the period at place i. */
+function periodMask({ accessTypeSource, activePeriodMask }: Rule): number {
+  return masks[accessTypeSource ?? ""] ?? activePeriodMask ?? 0;
+}
+
+function zoneAccess(rule: Rule, zones: Zones) {
+  const { name, periods = [] } = zones[rule.id] ?? {};
+  const source = rule.accessTypeSource ?? "";
   const text = source in looks ? textUnder(LANG_FILE.accessMap, source) : "-";
   return html`
     <section class="zone-access">
       <h3 class="zone-name">${trunc(name || "-")} <span class="badge ${looks[source] ?? ""}">${text}</span></h3>
-      ${drawPeriod(periods, masks[source] ?? activePeriodMask ?? 0)}
+      ${drawPeriod(periods, periodMask(rule))}
     </section>
   `;
 }
 
-/** Bit i of the mask lets the employee pass during the period at place i. */
 function drawPeriod(periods: readonly ZonePeriod[], mask: number) {
   return periodTable(periods.map((period, place) => periodRow(period, mark((mask & (1 << place)) !== 0))));
 }

@@ -80,13 +80,14 @@ function name({ fullName, isGuest, seen = "", avatarAnddirection }: ShownPerson)
   `;
 }
 
-function location({ location: { direction, entityName, entityColor, exitZone, time } }: ShownPerson) {
+/** Who asks in a fire who is inside reads the words: an icon alone is easily missed. */
+function location({ location: { direction, entityName, entityColor, time } }: ShownPerson) {
   if (!entityName && time === "") return "";
   const icon = directions[direction]?.icon;
-  const suffix = exitZone ? ` (${LANG_FILE.employee.exitZone})` : "";
+  const left = direction === "OUTSIDE" && entityName ? `${LANG_FILE.employee.leftZone} ` : "";
   return html`
     <div class="zone-name" style=${styleMap({ "--zone": entityColor || undefined })}>
-      ${icon ? html`<i class="fe fe-${icon}"></i>` : nothing} ${trunc(entityName)}${suffix}
+      ${icon ? html`<i class="fe fe-${icon}"></i>` : nothing} ${left}${trunc(entityName)}
     </div>
     <div>${time === "" ? "" : doorTimeText(Number(time))}</div>
   `;

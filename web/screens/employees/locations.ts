@@ -37,18 +37,17 @@ export class Locations {
 /** The same record when there are no news, so that its row isn't drawn again. */
 function located(person: ShownPerson, entry: AccessMapEntry | undefined): ShownPerson {
   if (!entry) return person.seen ? { ...person, seen: undefined } : person;
-  const { direction, entityName, entityColor, time, exitZone } = entry;
+  const { direction, entityName, entityColor, time } = entry;
   const location = {
     direction,
     entityName: entityName ?? "",
     entityColor: entityColor ?? "",
     time: time ?? "",
-    exitZone,
   };
   const isNews =
     person.seen !== direction ||
     Object.entries(location).some(
       ([name, value]) => person.location[name as keyof typeof location] !== value,
     );
-  return isNews ? { ...person, seen: direction, location } : person;
+  return isNews ? { ...person, seen: direction, location: { ...person.location, ...location } } : person;
 }

@@ -25,6 +25,7 @@ export class Guest implements Holder {
       options: [NO_DEPARTMENT],
       all: String(NO_DEPARTMENT.id),
       isSingle: true,
+      onChange: () => this.#showFields(),
     });
     box.addEventListener("input", () => {
       this.#showFields();
@@ -44,7 +45,7 @@ export class Guest implements Holder {
           argument: "add-guest",
           fullName,
           documentNumber: this.#text("document-number"),
-          idDepartment: Number(this.#department.value[0]),
+          idDepartment: this.#departmentId,
         }
       : undefined;
   }
@@ -82,6 +83,11 @@ export class Guest implements Holder {
   #showFields(): void {
     find(".j-known-guest", this.box).hidden = this.#isNew;
     find(".j-new-guest", this.box).hidden = !this.#isNew;
+    find(".j-no-access", this.box).hidden = this.#departmentId !== NO_DEPARTMENT.id;
+  }
+
+  get #departmentId(): number {
+    return Number(this.#department.value[0]);
   }
 
   #text(name: string): string {
@@ -135,6 +141,7 @@ export function guestFields() {
       <div>
         <label class="form-label" for="guest-department">${texts.departments}</label>
         <select id="guest-department"></select>
+        <small class="field-problem j-no-access" role="status">${texts.noAccess}</small>
       </div>
     </div>
   `;

@@ -38,8 +38,9 @@ export function identifierColumns(): Column<ListedCard>[] {
   ];
 }
 
-/** A type that the dictionary lacks goes by its own name. */
+/** A type that the dictionary lacks goes by its own name. Lent guest cards have the type 0, which doors take for an ordinary one. */
 function modeText(modeType: ListedCard["modeType"]): string {
+  if (modeType === 0) return LANG_FILE.identifierModal.modeType.normal;
   if (typeof modeType !== "string") return String(modeType ?? "-");
   const name = modeType.toLowerCase();
   return textUnder(LANG_FILE.identifierModal.modeType, name) ?? name;

@@ -1,9 +1,8 @@
 import "./index.css";
 import { runCommand } from "../../runtime/command.ts";
-import { writeCookie } from "../../runtime/cookies.ts";
 import { find } from "../../runtime/dom.ts";
 import { Form, Refusal, type Typed } from "../../runtime/forms.ts";
-import { checkLangInSystem, LANG_FILE } from "../../runtime/language.ts";
+import { LANG_FILE, languageAfterLogin, textUnder } from "../../runtime/language.ts";
 import { pageAfterLogin } from "../../runtime/session.ts";
 import { redirectAuthorizedUserToIndex } from "../../runtime/user.ts";
 
@@ -25,18 +24,24 @@ void redirectAuthorizedUserToIndex((reply) => {
 });
 
 document.addEventListener("lang-ready", () => {
+  showRefusal();
   form.onSubmit(LoginUser);
   if (isEarly) find("#login-user").click();
 });
+
+/** Why a login link has led here. */
+function showRefusal(): void {
+  const refusal = new URLSearchParams(location.search).get("refusal");
+  const text = textUnder(LANG_FILE.message?.error, refusal);
+  const notice = find(".j-refusal", box);
+  notice.hidden = !text;
+  notice.textContent = text ?? "";
+}
 
 async function LoginUser(data: Typed<typeof form>, button: HTMLElement): Promise<void> {
   const request = { url: "login", method: "POST", data } as const;
   const reply = await runCommand<{ lang: string | null }>({ ...request, button, message: null });
   if (!reply) return;
-  const lang = reply.data?.lang;
-  if (lang) {
-    checkLangInSystem(lang);
-    writeCookie("lang", lang);
-  }
+  languageAfterLogin(reply.data?.lang);
   location.assign(pageAfterLogin());
 }

@@ -3,6 +3,7 @@ import type { SyncStatus } from "../../../src/routes/controllerSynchronisation.t
 import type { ZonesByParent } from "../../../src/routes/mangment/objectsController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { mayCall } from "../../runtime/menu.ts";
 import { trunc } from "../../runtime/text.ts";
 import { iconButton } from "../../widgets/cells.ts";
 import { childrenOf } from "../../widgets/trees.ts";
@@ -107,7 +108,7 @@ function draw({ controller, box, stages: run }: Card, status?: SyncStatus): void
       <div class="sync-foot">
         ${lastSync(status)}
         ${iconButton("j-btn-history", "history", syncHistory.btn)}
-        ${iconButton("j-btn-actions", "list", controllerActions.btn)}
+        ${mayCall("GET /controller/:id/actions") ? iconButton("j-btn-actions", "list", controllerActions.btn) : nothing}
       </div>
     `,
     box,

@@ -9,9 +9,9 @@ import {
 } from "../../controllerClass.ts";
 import type { ConvertorClass } from "../../converterClass.ts";
 import { dataAreaOf } from "../../firmwareFile.ts";
+import { refusal } from "../../firmwareRefusal.ts";
 import { HEADER_BYTE } from "../../vantelProtocol.ts";
 import { isWebInterfaceDeviceType } from "../../vantelTypes.ts";
-import { refusal } from "../firmware.ts";
 import { getControllerInfoOrign } from "../information.ts";
 import { refuseConverterFile } from "./converterFile.ts";
 import { FirmwareUpdate } from "./update.ts";
@@ -39,12 +39,14 @@ export function updateControllerFirmware(
     if (isWebInterfaceDeviceType(info.type))
       throw refusal(
         `Прибор [${info.type}] обновляется через свой веб-интерфейс - загрузчик контроллера Vemo не обслуживает`,
+        "BY_WEB_PAGE",
+        { TYPE: info.type ?? "-" },
       );
     return checkController(listed, file, fileName);
   };
   return update.run(check, async ({ controller, dataArea, serial }) => {
     const { client } = converter;
-    if (!client) throw refusal("У конвертера нет линии");
+    if (!client) throw refusal("У конвертера нет линии", "NO_LINE");
     await update.pause(DEF_FIRMWARE_PROG_IDLE_MS);
     await firmwareUpdateControllerK480Vantel(client, serial, dataArea, fileName, (percent) =>
       update.progress(percent),
@@ -64,14 +66,20 @@ export function updateControllerFirmware(
 }
 
 function checkController(controller: Controller | undefined, file: Buffer, fileName: string) {
-  if (!controller) throw refusal("Контроллер не найден в списке конвертера, обновите список и повторите");
+  if (!controller)
+    throw refusal(
+      "Контроллер не найден в списке конвертера, обновите список и повторите",
+      "UNKNOWN_CONTROLLER",
+    );
   const serial = Number.parseInt(String(controller.props.serial), 10);
-  if (!(serial > 0)) throw refusal("Некорректный серийный номер контроллера");
+  if (!(serial > 0)) throw refusal("Некорректный серийный номер контроллера", "UNKNOWN_CONTROLLER");
   const type = unwrap(checkControllerFirmwareSupported(controller.getTypeCode()));
   const dataArea = unwrap(dataAreaOf(file));
   unwrap(checkControllerRomForDevice(file, type, serial));
   refuseConverterFile(file);
   if (fileName.length > LONGEST_FIRMWARE_DATA)
-    throw refusal(`Имя файла прошивки длиннее ${LONGEST_FIRMWARE_DATA} символов`);
+    throw refusal(`Имя файла прошивки длиннее ${LONGEST_FIRMWARE_DATA} символов`, "LONG_NAME", {
+      LENGTH: LONGEST_FIRMWARE_DATA,
+    });
   return { controller, serial, dataArea };
 }

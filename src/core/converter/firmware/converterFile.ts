@@ -1,5 +1,5 @@
 import { blockOf } from "../../firmwareFile.ts";
-import { refusal } from "../firmware.ts";
+import { refusal } from "../../firmwareRefusal.ts";
 
 /** How the files for a type of converter begin to name their device. The other types have loaders of their own. */
 const FIRMWARE_DEVICE_SIGNATURES: Readonly<Record<string, string>> = {
@@ -20,12 +20,15 @@ export const SERVICE_BLOCK = 999;
 /** Throws why the file isn't for a converter of this type. */
 export function checkConverterFile(file: Buffer, type: string | null = null): void {
   const expected = FIRMWARE_DEVICE_SIGNATURES[type ?? ""];
-  if (!expected) throw refusal(`Прошивка этого типа конвертера не поддерживается [${type}]`);
+  if (!expected)
+    throw refusal(`Прошивка этого типа конвертера не поддерживается [${type}]`, "BY_MAKER", { TYPE: type });
   const signature = firmwareServiceZoneSignature(file);
   if (signature?.toUpperCase().startsWith(expected)) return;
   const own = signature ?? "сигнатура не распознана";
   throw refusal(
     `Файл прошивки для другого прибора [${own}], требуется файл прибора [${expected}] для [${type}]`,
+    "OTHER_DEVICE",
+    { OWN: signature ?? "-", WANTED: expected },
   );
 }
 
@@ -34,7 +37,11 @@ export function refuseConverterFile(file: Buffer): void {
   const signature = firmwareServiceZoneSignature(file) ?? "";
   const converters = Object.values(FIRMWARE_DEVICE_SIGNATURES);
   if (converters.some((one) => signature.toUpperCase().startsWith(one)))
-    throw refusal(`Файл прошивки для другого прибора [${signature}], требуется файл контроллера`);
+    throw refusal(
+      `Файл прошивки для другого прибора [${signature}], требуется файл контроллера`,
+      "FOR_CONVERTER",
+      { OWN: signature },
+    );
 }
 
 /** The device that the file is for. */

@@ -2,8 +2,8 @@ import { setTimeout as delay } from "node:timers/promises";
 import { type BasicResponse, isOk, unwrap } from "../../../utils/response.ts";
 import type { ConvertorClass } from "../../converterClass.ts";
 import { dataAreaOf } from "../../firmwareFile.ts";
+import { refusal } from "../../firmwareRefusal.ts";
 import type { VantelClient } from "../../vantelClient.ts";
-import { refusal } from "../firmware.ts";
 import { checkConverterFile } from "./converterFile.ts";
 import { checkNetworkLoader, firmwareExchangeK480WebTcp } from "./networkLoader.ts";
 import { loadOverSerial } from "./serialLoader.ts";
@@ -67,7 +67,7 @@ async function openForLoader(converter: ConvertorClass, update: FirmwareUpdate):
     }
     await update.pause(DEF_FIRMWARE_PROG_IDLE_MS);
   }
-  if (!converter.client) throw refusal("У конвертера нет линии");
+  if (!converter.client) throw refusal("У конвертера нет линии", "NO_LINE");
   return converter.client;
 }
 

@@ -1,8 +1,8 @@
 import type { BasicResponse } from "../../../utils/response.ts";
+import { refusal } from "../../firmwareRefusal.ts";
 import { nextId } from "../../lineRequest.ts";
 import type { VantelClient } from "../../vantelClient.ts";
 import { buildFirmwareTcpPacket, firmwareTcpReplyBlockNo } from "../../vantelProtocol.ts";
-import { refusal } from "../firmware.ts";
 
 const DEF_FIRMWARE_TCP_BLOCK_SIZE = 128;
 const DEF_FIRMWARE_TCP_EXCHANGE_TIMEOUT_MS = 2500;
@@ -18,18 +18,26 @@ const NO_BLOCK = Uint8Array.of(0, 0);
 export function checkNetworkLoader({ length }: Buffer, version = ""): void {
   const major = Number.parseInt(/\d+/.exec(version)?.[0] ?? "", 10);
   if (Number.isNaN(major))
-    throw refusal("Не удалось определить версию прошивки конвертера - обновите краткое описание и повторите");
+    throw refusal(
+      "Не удалось определить версию прошивки конвертера - обновите краткое описание и повторите",
+      "UNKNOWN_VERSION",
+    );
   if (major >= 4)
-    throw refusal("Начиная с версии прошивки 4 обновление выполняется через веб-интерфейс конвертера");
+    throw refusal(
+      "Начиная с версии прошивки 4 обновление выполняется через веб-интерфейс конвертера",
+      "BY_WEB_PAGE",
+      { TYPE: "K480-WEB" },
+    );
   if (major < 2)
     throw refusal(
       "Версия прошивки ниже 2.0 не поддерживает обновление по TCP, обновите прошивку вручную (Miravo: 'Обновите прошивку вручную')",
+      "OLD_VERSION",
     );
   if (blocksOf(length) > DEF_FIRMWARE_MAX_BLOCK_LOOPS)
-    throw refusal(`Файл прошивки слишком велик для загрузчика [${length}]`);
+    throw refusal(`Файл прошивки слишком велик для загрузчика [${length}]`, "TOO_LARGE");
   // Its frames need two bytes at least.
   if (length % DEF_FIRMWARE_TCP_BLOCK_SIZE === 1)
-    throw refusal("Неверный формат файла прошивки (последний блок из одного байта)");
+    throw refusal("Неверный формат файла прошивки (последний блок из одного байта)", "WRONG_FORMAT");
 }
 
 /**

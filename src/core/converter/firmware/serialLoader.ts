@@ -1,5 +1,5 @@
+import { refusal } from "../../firmwareRefusal.ts";
 import type { VantelClient } from "../../vantelClient.ts";
-import { refusal } from "../firmware.ts";
 import { readFirmwareBlock, SERVICE_BLOCK } from "./converterFile.ts";
 
 const END = 0xc0;

@@ -2,9 +2,10 @@ import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../../utils/response.ts";
 import type { Controller } from "../../controllerClass.ts";
 import type { ConvertorClass } from "../../converterClass.ts";
+import { refusal, refusalOf } from "../../firmwareRefusal.ts";
 import type { MessageKey } from "../../systemLogMessage.ts";
 import { getConverterModeName, type LineType } from "../../vantelTypes.ts";
-import { firmwareGlobal, firmwareSetResult, refusal, UPDATE_IS_RUNNING } from "../firmware.ts";
+import { firmwareGlobal, firmwareSetResult, UPDATE_IS_RUNNING } from "../firmware.ts";
 import { log } from "../log.ts";
 
 const SHORTEST_FILE = 12;
@@ -18,7 +19,7 @@ const LOGGED_STEP = 10;
 const LONGEST_OPERATION_MS = 30_000;
 const WATCH_MS = 50;
 
-const FIRE = "Включён режим пожара или идёт эвакуация: обновление прошивки невозможно";
+const inFire = refusal("Включён режим пожара или идёт эвакуация: обновление прошивки невозможно", "FIRE");
 
 const kinds = {
   CONVERTER: { subModule: "UPDATE_FIRMWARE", name: "Firmware update" },
@@ -57,7 +58,7 @@ export class FirmwareUpdate {
     try {
       subject = check();
     } catch (obstacle) {
-      return this.refuse((obstacle as BasicResponse | Error).message);
+      return this.refuse(obstacle as BasicResponse | Error);
     }
     // Nothing is awaited up to here: two updates can't both find the way free.
     firmwareGlobal.updating = true;
@@ -79,26 +80,29 @@ export class FirmwareUpdate {
       return ok(`${name} done successfully`, this.serial);
     }
     this.tell("ERROR", `  DETAILS: [${done.message}]`);
-    this.record("error", null, done.message);
+    this.record("error", null, done);
     return failure("ERROR", `${name} error`, done.message);
   }
 
   /** Throws what keeps any device from getting new firmware now, in words for the operator. */
   checkLine(file: Buffer, wrongLine: string): void {
     const { client, firmwareUpdating, line, modeCheck } = this.converter;
-    if (firmwareUpdating || firmwareGlobal.updating) throw refusal(UPDATE_IS_RUNNING);
-    if (this.isInFire) throw refusal(FIRE);
+    if (firmwareUpdating || firmwareGlobal.updating) throw refusal(UPDATE_IS_RUNNING, "RUNNING");
+    if (this.isInFire) throw inFire;
     if (modeCheck.wrongMode) {
       const mode = `${modeCheck.converterMode} ${getConverterModeName(modeCheck.converterMode)}`;
       const advice = "переключите перемычку X4 в Advanced и повторите";
-      throw refusal(`Конвертер не в режиме Advanced (сейчас режим ${mode}): ${advice}`);
+      throw refusal(`Конвертер не в режиме Advanced (сейчас режим ${mode}): ${advice}`, "WRONG_MODE", {
+        MODE: mode,
+      });
     }
-    if (file.length < SHORTEST_FILE) throw refusal("Файл прошивки пуст или повреждён");
-    if (!client) throw refusal("У конвертера нет линии");
-    if (!LINES.includes(line.type)) throw refusal(wrongLine);
+    if (file.length < SHORTEST_FILE) throw refusal("Файл прошивки пуст или повреждён", "EMPTY_FILE");
+    if (!client) throw refusal("У конвертера нет линии", "NO_LINE");
+    if (!LINES.includes(line.type)) throw refusal(wrongLine, "WRONG_LINE", { LINE: line.type });
     if (client.connState !== "CONNECTED") {
       const advice = "подключение переустановите и повторите";
-      throw refusal(`Конвертер отключён (состояние [${client.connState}]), ${advice}`);
+      const text = `Конвертер отключён (состояние [${client.connState}]), ${advice}`;
+      throw refusal(text, "DISCONNECTED", { STATE: client.connState });
     }
   }
 
@@ -112,7 +116,7 @@ export class FirmwareUpdate {
 
   /** Before the loader is addressed. */
   async pause(ms: number): Promise<void> {
-    if (await comesTrue(() => this.isInFire, ms)) throw refusal(FIRE);
+    if (await comesTrue(() => this.isInFire, ms)) throw inFire;
   }
 
   /** Waits for a device that starts anew, but not in a fire: its doors come first. Answers whether the time is over. */
@@ -147,21 +151,27 @@ export class FirmwareUpdate {
   }
 
   /** An update that goes on keeps its record. */
-  private refuse(reason: string): BasicResponse {
-    this.tell("ERROR", `  DETAILS: [${reason}]`);
-    if (!firmwareGlobal.updating) this.record("error", null, reason);
-    return failure("ERROR", `${kinds[this.kind].name} error ${reason}`);
+  private refuse(obstacle: BasicResponse | Error): BasicResponse {
+    const { message } = obstacle;
+    this.tell("ERROR", `  DETAILS: [${message}]`);
+    if (!firmwareGlobal.updating) this.record("error", null, obstacle);
+    return failure("ERROR", `${kinds[this.kind].name} error ${message}`);
   }
 
   /** Two dialogues on one line would mix, in the middle of the flashing. */
   private async takeLine(): Promise<void> {
     const isFree = await this.ends(this.converter.operation);
     await this.pause(0);
-    if (!isFree) throw refusal("Линия конвертера занята другой операцией, повторите позже");
+    if (!isFree) throw refusal("Линия конвертера занята другой операцией, повторите позже", "LINE_BUSY");
   }
 
-  private record(status: "progress" | "ok" | "error", percent: number | null, message?: string): void {
-    firmwareSetResult(status, percent, this.serial, this.converter.props.id, message);
+  private record(
+    status: "progress" | "ok" | "error",
+    percent: number | null,
+    obstacle?: BasicResponse | Error,
+  ): void {
+    const { id } = this.converter.props;
+    firmwareSetResult(status, percent, this.serial, id, obstacle?.message, obstacle && refusalOf(obstacle));
   }
 
   private tell(step: "START" | "PROGRESS" | "OK" | "ERROR", after: string, before = ""): void {

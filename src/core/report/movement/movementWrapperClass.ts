@@ -21,8 +21,8 @@ export class MovementWrapperClass implements ReportForms {
     });
   }
 
-  toExcel(language: ReportLanguage): Promise<string> {
+  toExcel(language: ReportLanguage, signal?: AbortSignal): Promise<string> {
     const rows = models.AccessGateWayEvent.journal(this.query.where ?? {});
-    return writeReport("movements", [movementSheet(rows, language)]);
+    return writeReport("movements", [movementSheet(rows, language)], signal);
   }
 }

@@ -43,14 +43,13 @@ function doorOf({ controller: { id, name, type, serial } }: AccessJournalRow): s
 
 /** The zone that was left, or the one that was entered. */
 function zoneOf(
-  { direction, entityName, passPoint }: AccessJournalRow,
+  { entityName, passPoint }: AccessJournalRow,
   side: "OUTSIDE" | "INSIDE",
   language: ReportLanguage,
 ): string {
-  const [other, nowhere] =
+  const [zone, nowhere] =
     side === "OUTSIDE"
       ? [passPoint.entityOutsideName, "exitZoneOutside"]
       : [passPoint.entityInsideName, "exitZoneInside"];
-  const known = (direction === side && entityName) || other;
-  return known || language.text(`controllerEventsPage.table.${entityName ? "noInformation" : nowhere}`);
+  return zone || language.text(`controllerEventsPage.table.${entityName ? "noInformation" : nowhere}`);
 }

@@ -28,30 +28,34 @@ export interface Person extends Worker {
 
 export interface TimesheetData {
   people: Person[];
-  /** With the people on other pages. */
-  recordsTotal: number;
   departments: ReadonlyMap<number | undefined, DepartmentRecord>;
   /** Where they are asked for. */
   zoneRates: ReadonlyMap<number, number | null>;
-  /** Whether there was anything at all to read. */
-  hasRecords: boolean;
+}
+
+/** Whether there is anything at all to read about them. */
+export async function hasRecords(ids: readonly number[], request: TimesheetRequest): Promise<boolean> {
+  const where = { ...request, selectedPersons: [...ids] };
+  return ids.length > 0 && unwrap(await models.AccessGateWayEvent.isAnyReported(where));
 }
 
 /**
- * Everything that a timesheet is made from; nothing when it is about nobody. It throws the result of a read that fails:
- * people are paid by the report, and without some of the records it would look as if they hadn't worked.
+ * Everything that the timesheet of these people is made from. It throws the result of a read that fails: people are paid by
+ * the report, and without some of the records it would look as if they hadn't worked.
  */
-export async function readTimesheet(request: TimesheetRequest): Promise<TimesheetData | undefined> {
-  const read = found(await models.Employee.readDataReportTest({ ...request, ...request.page }));
-  if (!read) return undefined;
-  const people = await peopleFrom(read.generalInfo, request);
+export async function readTimesheet(ids: number[], request: TimesheetRequest): Promise<TimesheetData> {
+  const { deleteEmployeeFlag, groupByDepartments } = request;
+  const chosen = { sDepartmentId: 0, sEmployeesId: ids, deleteEmployeeFlag, groupByDepartments };
+  // Somebody can have been removed in the meantime.
+  const read = found(await models.Employee.readDataReportTest(chosen));
+  const people = await peopleFrom(read?.generalInfo ?? [], request);
   const departments = await readDepartments(people);
   const zoneRates =
     request.rateFlag === RATE_TYPE.ENTITYS ? unwrap(await models.Entity.getRates()) : new Map();
-  const hasRecords = await readPasses(people, request);
+  await readPasses(people, request);
   const isFlexible = ({ department }: Person) => departments.get(department?.id)?.isFlexitime;
   await readAllPasses(people.filter(isFlexible), request);
-  return { people, recordsTotal: read.recordsTotal, departments, zoneRates, hasRecords };
+  return { people, departments, zoneRates };
 }
 
 async function peopleFrom(employees: readonly Employee[], request: TimesheetRequest): Promise<Person[]> {
@@ -78,8 +82,8 @@ async function readDepartments(people: readonly Person[]): Promise<TimesheetData
 }
 
 /** Those at doors with a zone, on days without leave. */
-function readPasses(people: readonly Person[], request: TimesheetRequest): Promise<boolean> {
-  return eachPass(people, request, request, ({ lockDays, passes }, pass) => {
+async function readPasses(people: readonly Person[], request: TimesheetRequest): Promise<void> {
+  await eachPass(people, request, request, ({ lockDays, passes }, pass) => {
     if (pass.entityId && !lockDays.has(createDayKey(pass.time))) addPass(passes, pass);
   });
 }

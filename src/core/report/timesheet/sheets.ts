@@ -1,7 +1,9 @@
+import type { ScratchFile } from "../../../utils/scratchFile.ts";
+import { unhurried } from "../../../utils/unhurried.ts";
 import type { Cell, Sheet } from "../../../utils/workbook.ts";
 import { RATE_TYPE } from "../generalType.ts";
 import { durationText, type ReportLanguage } from "../reportLanguage.ts";
-import type { Timesheet, TimesheetReport, TimesheetRow } from "../timesheetClass.ts";
+import type { Timesheet, TimesheetRequest, TimesheetRow } from "../timesheetClass.ts";
 import type { DayRecord } from "../types.ts";
 import type { InTotal } from "./totals.ts";
 
@@ -18,38 +20,60 @@ interface View {
 const NO_TIME = "****";
 
 /** One sheet for each kind of figure, with a row for each person and a column for each day. */
-export function timesheetSheets(timesheet: Timesheet, language: ReportLanguage): Sheet[] {
-  const { calendar, employees = [] } = timesheet.report;
+export async function timesheetSheets(
+  { calendar, parts, request }: Timesheet,
+  language: ReportLanguage,
+  scratch: ScratchFile,
+  signal?: AbortSignal,
+): Promise<Sheet[]> {
   const days = calendar.toSorted((first, second) => first - second);
-  const column = (key: string) => ({ title: language.text(`reports.xlsx.timesheet.${key}`), width: 25 });
-  return viewsOf(timesheet, language).map((view) => ({
-    name: language.text(`reports.listOfSheets.${view.title}`),
-    columns: [
-      ...[column("nameEmployee"), column("Department")],
-      ...days.map((day) => ({ title: language.date(day), width: 14 })),
-      ...[column("average"), column("inTotal")],
-      ...(view.withRate ? [column("rateForHour")] : []),
-    ],
-    rows: rowsOf(employees, days, view),
-  }));
-}
-
-function* rowsOf(rows: readonly TimesheetRow[], days: readonly number[], view: View): Generator<Cell[]> {
-  for (const { employeeInfo, eventsByDate = {}, average, inTotal } of rows) {
-    const { fullName, department, rateForHour } = employeeInfo;
-    const cells = days.map((key) => {
-      const day = eventsByDate[key];
-      if (!day) return undefined;
-      return "isLockMode" in day ? day.abbrev : view.day(day);
-    });
-    const total = view.inTotal(inTotal);
-    const hasRate = view.withRate && total !== undefined && typeof rateForHour === "string";
-    yield [fullName, department, ...cells, view.average(average), total, ...(hasRate ? [rateForHour] : [])];
+  const views = viewsOf(request, language);
+  const written = new Map(views.map((view) => [view, [] as (() => Promise<Cell[][]>)[]]));
+  const floating = new FloatingTimes();
+  for await (const people of parts) {
+    floating.lookAt(people);
+    for (const [view, blocks] of written) {
+      const rows: Cell[][] = [];
+      for await (const person of unhurried(people, signal)) rows.push(rowOf(person, days, view));
+      blocks.push(await scratch.put(rows));
+    }
   }
+  const column = (key: string) => ({ title: language.text(`reports.xlsx.timesheet.${key}`), width: 25 });
+  return views
+    .filter(({ title }) => title !== "floating" || floating.areShown)
+    .map((view) => ({
+      name: language.text(`reports.listOfSheets.${view.title}`),
+      columns: [
+        ...[column("nameEmployee"), column("Department")],
+        ...days.map((day) => ({ title: language.date(day), width: 14 })),
+        ...[column("average"), column("inTotal")],
+        ...(view.withRate ? [column("rateForHour")] : []),
+      ],
+      rows: readAgain(written.get(view) ?? []),
+    }));
 }
 
-function viewsOf({ request, report }: Timesheet, language: ReportLanguage): View[] {
-  const { sDepartmentId, rateFlag } = request;
+async function* readAgain(blocks: Iterable<() => Promise<Cell[][]>>): AsyncGenerator<Cell[]> {
+  for (const read of blocks) yield* await read();
+}
+
+function rowOf(
+  { employeeInfo, eventsByDate = {}, average, inTotal }: TimesheetRow,
+  days: readonly number[],
+  view: View,
+): Cell[] {
+  const { fullName, department, rateForHour } = employeeInfo;
+  const cells = days.map((key) => {
+    const day = eventsByDate[key];
+    if (!day) return undefined;
+    return "isLockMode" in day ? day.abbrev : view.day(day);
+  });
+  const total = view.inTotal(inTotal);
+  const hasRate = view.withRate && total !== undefined && typeof rateForHour === "string";
+  return [fullName, department, ...cells, view.average(average), total, ...(hasRate ? [rateForHour] : [])];
+}
+
+function viewsOf({ sDepartmentId, rateFlag }: TimesheetRequest, language: ReportLanguage): View[] {
   const withRate = rateFlag === RATE_TYPE.GENERAL || rateFlag === RATE_TYPE.PERSONAL;
 
   const duration = (name: "stricly" | "floating" | "imperfections" | "overhours"): View => ({
@@ -72,8 +96,7 @@ function viewsOf({ request, report }: Timesheet, language: ReportLanguage): View
     withRate,
   });
 
-  const views = [arrivals(language), duration("stricly")];
-  if (hasFloatingTimes(report)) views.push(duration("floating"));
+  const views = [arrivals(language), duration("stricly"), duration("floating")];
   if (sDepartmentId !== 0)
     views.push(
       ...[duration("imperfections"), duration("overhours")],
@@ -97,13 +120,25 @@ function arrivals(language: ReportLanguage): View {
   };
 }
 
-/** People who all work by night have none. */
-function hasFloatingTimes({ employees }: TimesheetReport): boolean {
-  return (
-    employees?.every(
-      ({ eventsByDate }) =>
-        eventsByDate &&
-        !Object.values(eventsByDate).some((day) => !("isLockMode" in day) && day.floating !== null),
-    ) !== true
-  );
+/** People who all work by night have none: their workbook does without that sheet. */
+class FloatingTimes {
+  private hasPeople = false;
+  private hasRows = false;
+  private hasDays = false;
+  private hasAny = false;
+
+  lookAt(people: readonly TimesheetRow[]): void {
+    this.hasPeople = true;
+    for (const { eventsByDate } of people) {
+      this.hasRows = true;
+      this.hasDays ||= eventsByDate !== undefined;
+      this.hasAny ||= Object.values(eventsByDate ?? {}).some(
+        (day) => !("isLockMode" in day) && day.floating !== null,
+      );
+    }
+  }
+
+  get areShown(): boolean {
+    return !this.hasPeople || this.hasAny || (this.hasRows && !this.hasDays);
+  }
 }

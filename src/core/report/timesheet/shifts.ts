@@ -50,7 +50,7 @@ export abstract class ShiftClass {
       }
       return ok(this.done, works);
     });
-    this.log.outcome("MAKE", made, "report");
+    this.log.partOutcome("MAKE", made, "report");
     return made;
   }
 

@@ -17,10 +17,10 @@ interface Rates {
 /** Answers the work with its pay, or with none where there is no rate: nobody is paid by another's. */
 type Price = (work: Work, employeeId: number) => Work;
 
-const log = new ModuleLog("TARIFFING_CLASS");
-
 /** Puts a price on the work of each person. */
 export class TariffingClass {
+  private readonly log = new ModuleLog("TARIFFING_CLASS");
+
   async make(works: ReadonlyMap<number, Work>, rates: Rates): Promise<BasicResponse<Map<number, Work>>> {
     const made = await attempt(async () => {
       const price = this.pricing(rates);
@@ -29,7 +29,7 @@ export class TariffingClass {
         paid.set(employeeId, work.days.size > 0 ? price(work, employeeId) : work);
       return ok("Rate calculation done successfully", paid);
     });
-    log.outcome("MAKE", made, "report");
+    this.log.partOutcome("MAKE", made, "report");
     return made;
   }
 
@@ -40,11 +40,12 @@ export class TariffingClass {
         throw failure("ERROR_INVALID_PARAMETER", "Invalid rate value");
       return (work) => payByHour(work, rate, generalRate);
     }
-    if (rateFlag === RATE_TYPE.PERSONAL) return (work, id) => payPersonally(work, id, personalRates.get(id));
+    if (rateFlag === RATE_TYPE.PERSONAL)
+      return (work, id) => this.payPersonally(work, id, personalRates.get(id));
     if (rateFlag === RATE_TYPE.ENTITYS) {
       for (const [id, rate] of zoneRates)
         if (preparedRate(rate) === undefined)
-          log.console(
+          this.log.console(
             "ENTITY_RATE_PRAPERATION",
             "ENTITY_RATE_PRAPERATION_WARN",
             `   MESSAGE:  ENTITY ID: [${id}] CURRENT RATE: [${rate}]`,
@@ -53,12 +54,12 @@ export class TariffingClass {
     }
     throw new Error(`There is no rate of the kind ${rateFlag}`);
   }
-}
 
-function payPersonally(work: Work, employeeId: number, personalRate: number | null | undefined): Work {
-  const rate = preparedRate(personalRate);
-  if (rate !== undefined) return payByHour(work, rate, personalRate ?? 0);
-  const refusal = failure("ERROR_INVALID_PARAMETER", `Invalid rate for employee [${employeeId}]`);
-  log.outcome("CALC_ALL_DAYS_PERSONAL", refusal);
-  return work;
+  private payPersonally(work: Work, employeeId: number, personalRate: number | null | undefined): Work {
+    const rate = preparedRate(personalRate);
+    if (rate !== undefined) return payByHour(work, rate, personalRate ?? 0);
+    const refusal = failure("ERROR_INVALID_PARAMETER", `Invalid rate for employee [${employeeId}]`);
+    this.log.outcome("CALC_ALL_DAYS_PERSONAL", refusal);
+    return work;
+  }
 }

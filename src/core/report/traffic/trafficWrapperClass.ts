@@ -12,8 +12,8 @@ export class TrafficWrapperClass implements ReportForms {
     return ok("General format done successfully", this.report);
   }
 
-  toExcel(language: ReportLanguage): Promise<string> {
-    return writeReport("traffic", [this.sheet(language)]);
+  toExcel(language: ReportLanguage, signal?: AbortSignal): Promise<string> {
+    return writeReport("traffic", [this.sheet(language)], signal);
   }
 
   private sheet(language: ReportLanguage): Sheet {

@@ -6,6 +6,7 @@ import { runCommand } from "../../../runtime/command.ts";
 import { isTyping, openingOf } from "../../../runtime/dialogs.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
+import { mayCall } from "../../../runtime/menu.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "../../../widgets/cells.ts";
 import { onRowClick } from "../../../widgets/table.ts";
@@ -14,6 +15,12 @@ import { type EnteredPeriod, type Period, periodsTable } from "./periods.ts";
 import { openPeriodRemoval } from "./removal.ts";
 
 type Summary = Pick<StoredPerson, "periodsLockMode" | "periodsLockModeQty">;
+
+/** Where the two views come from. */
+const views = {
+  nearest: "GET /reason-lock-first-employee/:employeeId",
+  all: "GET /reasons-lock-employee/:employeeId",
+} as const;
 
 const none: Summary = { periodsLockMode: [], periodsLockModeQty: 0 };
 
@@ -131,17 +138,19 @@ export class Absences {
 
   #draw(): void {
     const { edit, del, employee } = LANG_FILE;
+    const texts = employee.absenceTime.table;
     const isNew = this.#employeeId === undefined;
+    const canChange = isNew || mayCall("PUT /reason-lock-employee/:employeeId");
     const buttons = html`
       ${isNew ? nothing : iconButton("j-edit-btn", "edit", edit)} ${iconButton("j-del-btn", "trash", del)}
     `;
     const periods = this.#periods.length
-      ? periodsTable(this.#periods, this.#isListed ? buttons : undefined)
-      : html`<p class="absences-empty">${employee.absenceTime.table.empty}</p>`;
-    render([this.#head(isNew), periods], this.box);
+      ? periodsTable(this.#periods, this.#isListed && canChange ? buttons : undefined)
+      : html`<p class="absences-empty">${this.#count ? texts.allOver : texts.empty}</p>`;
+    render([this.#head(isNew, canChange), periods], this.box);
   }
 
-  #head(isNew: boolean) {
+  #head(isNew: boolean, canChange: boolean) {
     const { title, qty, addAbsenceTimeBtn, viewAbsenceTimeBtn } = LANG_FILE.employee.absenceTime.table;
     const button = (icon: string, label: string, handle: (button: HTMLElement) => unknown) => html`
       <button
@@ -157,9 +166,9 @@ export class Absences {
     return html`
       <header class="card-header">
         <h2 class="card-title">${title} <span class="badge" aria-label=${qty} data-tip>${this.#count}</span></h2>
-        ${this.#isListed ? button("plus", addAbsenceTimeBtn, () => this.#add()) : nothing}
+        ${this.#isListed && canChange ? button("plus", addAbsenceTimeBtn, () => this.#add()) : nothing}
         ${
-          isNew
+          isNew || !mayCall(this.#isListed ? views.nearest : views.all)
             ? nothing
             : button(this.#isListed ? "chevron-up" : "edit", viewAbsenceTimeBtn, (toggle) =>
                 this.#toggle(toggle),

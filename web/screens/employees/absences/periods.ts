@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { lockPeriodState } from "../../../../src/core/lockPeriodState.ts";
 import type { ListedLockPeriod } from "../../../../src/routes/employeesLockController.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { instantText } from "../../../runtime/time.ts";
@@ -8,18 +9,17 @@ type EnteredField = "reasonId" | "reasonName" | "dateFrom" | "dateTo" | "status"
 /** What the dialog makes of a period. */
 export type EnteredPeriod = Pick<ListedLockPeriod, EnteredField>;
 
-/** Those of a new employee aren't stored yet, and have neither id nor substatus. */
-export type Period = EnteredPeriod & Partial<Pick<ListedLockPeriod, "id" | "substatus">>;
+/** Those of a new employee aren't stored yet, and have no id. */
+export type Period = EnteredPeriod & Partial<Pick<ListedLockPeriod, "id">>;
 
-const DEFAULT_SUBSTATUS = {
+const looks = {
   ACTIVE: { icon: "check-circle", tint: "tr-success", text: "active" },
   WAITING: { icon: "clock", tint: "tr-warning", text: "waiting" },
   COMPLETED: { icon: "minus-circle", tint: "tr-info", text: "completed" },
   BLOCKED: { icon: "lock", tint: "tr-disactive", text: "blocked" },
 } as const;
 
-const lookOf = ({ substatus, status }: Period) =>
-  DEFAULT_SUBSTATUS[substatus ?? (status ? "ACTIVE" : "BLOCKED")];
+const lookOf = (period: Period) => looks[lockPeriodState(period)];
 
 /** What a period is about, each with its label. */
 export function periodFacts(period: Period): [label: string, text: string][] {

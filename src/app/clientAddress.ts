@@ -1,5 +1,5 @@
 import type { IncomingMessage } from "node:http";
-import type { Socket } from "node:net";
+import { isOnThisMachine } from "../utils/ownAddress.ts";
 
 /** Where a request comes from: the address that a proxy names, or else the other end of the connection. */
 export function clientAddress(request: IncomingMessage): string | null {
@@ -18,9 +18,4 @@ export function forwardedFor({ socket, headers }: IncomingMessage): string | und
       .at(-1)
       ?.trim() || undefined
   );
-}
-
-/** Within one machine both ends of a connection have the same address. A closed one has none. */
-export function isOnThisMachine({ remoteAddress, localAddress }: Socket): boolean {
-  return remoteAddress !== undefined && remoteAddress === localAddress;
 }
