@@ -151,21 +151,6 @@ test("fields take what they should", async () => {
   expect(pages.faults).toEqual([]);
 });
 
-test("a day that is picked closes the calendar, and its time can still be changed", async () => {
-  const page = await open();
-  const moment = page.getByLabel("Moment");
-  const calendar = page.locator(".flatpickr-calendar.open");
-  await moment.click();
-  await calendar.getByText("5", { exact: true }).first().click();
-  await calendar.waitFor({ state: "detached" });
-  expect(await moment.inputValue()).toBe("05/03/2025 10:30");
-  await moment.click();
-  await calendar.getByLabel("Hour").fill("7");
-  await page.keyboard.press("Enter");
-  expect(await moment.inputValue()).toBe("05/03/2025 07:30");
-  await page.context().close();
-});
-
 test.each([
   ["Card number", "0001715770 026,11834", "Three digits, a comma and five digits"],
   ["Birthday", "31/02/1995", "Day, month and a year of four digits"],

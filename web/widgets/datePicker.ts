@@ -17,8 +17,6 @@ interface DateSettings {
   isDay?: boolean;
   /** Opened empty, the field takes the present time. */
   startsNow?: boolean;
-  /** Where the calendar of an empty field opens, if that isn't today. */
-  opensAt?: () => number;
   /** The end of a period: a day without a time is meant whole, and 23:59 is the end of the day. */
   isEnd?: boolean;
 }
@@ -26,37 +24,22 @@ interface DateSettings {
 const NOON = 12;
 const LAST_MINUTE = [23, 59] as const;
 
-/** Between a field and its pop-up. */
-const GAP = 2;
-
-/**
- * Above its field, or else to the left of it, a pop-up hides nothing of what comes next. Where there is room for neither
- * it goes below.
- */
-function place({ _input, calendarContainer }: Instance): void {
-  const { offsetWidth: width, offsetHeight: height, style } = calendarContainer;
-  const field = _input.getBoundingClientRect();
-  const isAbove = field.top >= height + GAP;
-  const isBeside = !isAbove && field.left >= width + GAP;
-  const below = isBeside ? Math.max(field.bottom - height, 0) : field.bottom + GAP;
-  const top = isAbove ? field.top - height - GAP : below;
-  const left = isBeside ? field.left - width - GAP : Math.min(field.left, innerWidth - width);
-  Object.assign(style, { top: `${scrollY + top}px`, left: `${scrollX + left}px` });
-}
-
 /** What all fields have in common. They raise `change` when the user changes them, not when the code does. */
 const common: flatpickr.Options.Options = {
   enableTime: true,
   time_24hr: true,
   allowInput: true,
   disableMobile: true,
-  position: place,
 };
 
-/** As a popover it isn't cut off where a dialog ends. */
-const show: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
+/**
+ * Above its field a pop-up hides nothing of what comes next. Where there is no room it goes below. As a popover it isn't
+ * cut off where a dialog ends.
+ */
+const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) => {
   calendarContainer.popover = "manual";
   calendarContainer.showPopover();
+  set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
 };
 
 const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
@@ -75,35 +58,16 @@ function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options
   return picker;
 }
 
-function isDayPicked(event: Event): boolean {
-  const isPicked = event.type === "click" || (event as KeyboardEvent).key === "Enter";
-  return isPicked && (event.target as Element).closest(".flatpickr-day:not(.flatpickr-disabled)") !== null;
-}
-
-/** The library would give a day that is picked the hours of the one before. */
+/** The library would give a day that is picked the hours of the one before. They can be changed after it. */
 function endWithDay({ calendarContainer, hourElement, minuteElement }: Instance): void {
   const pick = (event: Event) => {
-    if (!isDayPicked(event)) return;
+    const isPicked = event.type === "click" || (event as KeyboardEvent).key === "Enter";
+    if (!isPicked || !(event.target as Element).closest(".flatpickr-day:not(.flatpickr-disabled)")) return;
     const [hours, minutes] = LAST_MINUTE;
     if (hourElement) hourElement.value = String(hours);
     if (minuteElement) minuteElement.value = String(minutes);
   };
   for (const type of ["click", "keydown"]) calendarContainer.addEventListener(type, pick, true);
-}
-
-/**
- * The library would wait for the time of the day that was picked. Whoever wants another time types it, or opens the
- * calendar again.
- */
-function closeAfterDay(picker: Instance): void {
-  const close = (event: Event) => {
-    if (!isDayPicked(event)) return;
-    picker._input.focus();
-    picker.close();
-  };
-  // The library takes the day first, and lets nobody further out hear of the click.
-  picker.daysContainer?.addEventListener("click", close);
-  picker.calendarContainer.addEventListener("keydown", close);
 }
 
 /** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
@@ -117,7 +81,7 @@ export class DateTimePicker {
     private readonly field: HTMLInputElement,
     private readonly settings: DateSettings = {},
   ) {
-    const { earliest, latest, isDay = false, startsNow = false, opensAt, isEnd = false } = settings;
+    const { earliest, latest, isDay = false, startsNow = false, isEnd = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
     // The library empties the field when it finds no date in it.
@@ -143,12 +107,11 @@ export class DateTimePicker {
       errorHandler: () => {},
       // The bounds are for the user. What the code sets is never out of them.
       onOpen: [
-        show,
+        placeAbove,
         () => accept(earliest?.(), latest?.()),
         () => {
           if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
           else if (this.#picker.selectedDates.length) return;
-          if (opensAt) this.#picker.jumpToDate(opensAt());
           // Whoever types a date puts it in the place of this one, or of what is no date.
           field.select();
         },
@@ -157,7 +120,6 @@ export class DateTimePicker {
       onClose: [hide, () => accept(), keepTyped],
     });
     if (isEnd) endWithDay(this.#picker);
-    closeAfterDay(this.#picker);
   }
 
   /** An instant. */
@@ -216,7 +178,7 @@ export class TimePicker {
       appendTo: field.closest("dialog") ?? undefined,
       parseDate: (text) => read(text) ?? new Date(Number.NaN),
       errorHandler: () => {},
-      onOpen: show,
+      onOpen: placeAbove,
       onClose: [
         hide,
         ([chosen]) => {
