@@ -292,16 +292,22 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   private get sortable() {
     const { table } = this;
     return {
-      ...({ time: "time", direction: "direction", number: "number", type: "type" } as const),
+      time: "time",
+      direction: "direction",
+      number: "number",
+      type: "type",
       "Controller.name": table.reached("cntrlId", "name"),
       "Employee.fullName": table.reached("employeeId", "fullName"),
       "Department.name": table.reached(
-        ...["employeeId", "DepartmentsHasEmployees.employeeId", "departmentsId", "name"],
+        "employeeId",
+        "DepartmentsHasEmployees.employeeId",
+        "departmentsId",
+        "name",
       ),
       "Entity.name": table.reached("entityId", "name"),
       "PassPoint.EntityOutside.name": table.reached("passPointId", "outsideEntitysId", "name"),
       "PassPoint.EntityInside.name": table.reached("passPointId", "insideEntityId", "name"),
-    };
+    } as const;
   }
 
   private async withPeople(records: AccessGateWayEventRow[]): Promise<HistoryRecord[]> {

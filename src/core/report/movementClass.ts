@@ -20,7 +20,9 @@ export class MovementClass {
     const made = await attempt(async () => {
       const { departmentId, includeSubDepartments, selectedPersons, ...choices } = params;
       const people = await models.DepartmentsHasEmployee.pullEmployees({
-        ...{ DepartmentId: departmentId, includeSubDepartments, sEmployeesId: selectedPersons },
+        DepartmentId: departmentId,
+        includeSubDepartments,
+        sEmployeesId: selectedPersons,
       });
       const { offset, limit, order = [["time", "desc"]], ...where } = choices;
       const query = { offset, limit, order, where: { ...where, selectedPersons: people?.map(Number) } };

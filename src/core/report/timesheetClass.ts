@@ -53,7 +53,10 @@ export class TimesheetClass {
       const size = request.page ? ids.length : Math.ceil(LARGEST_PART / Math.max(days.length, 1));
       const parts = this.parts(ids, size, request);
       return ok("The people of the report are known", {
-        ...{ request, calendar: days.toReversed(), recordsTotal, parts },
+        request,
+        calendar: days.toReversed(),
+        recordsTotal,
+        parts,
       });
     });
     log.outcome("MAKE", made, "report");

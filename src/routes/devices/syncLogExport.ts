@@ -91,10 +91,18 @@ function* rowsOf(records: readonly SyncLogRecord[], language: ReportLanguage): G
   for (const { time, controllerName, controllerSerial, mode, user, action, details } of records) {
     const told: Details = typeof details === "object" && details !== null ? details : {};
     yield [
-      ...[timeText(time), controllerName, controllerSerial, text(`mode.${mode}`) || mode],
-      ...[mode === "AUTO" ? text("systemUser") : user, text(`action.${action}`) || action],
-      ...[told.identifiers, told.written, told.deleted, told.failed, told.status],
-      ...[action === "SUCCESS" || action === "ERROR" ? counters(told, language) : null],
+      timeText(time),
+      controllerName,
+      controllerSerial,
+      text(`mode.${mode}`) || mode,
+      mode === "AUTO" ? text("systemUser") : user,
+      text(`action.${action}`) || action,
+      told.identifiers,
+      told.written,
+      told.deleted,
+      told.failed,
+      told.status,
+      action === "SUCCESS" || action === "ERROR" ? counters(told, language) : null,
       errors(told, language),
     ];
   }

@@ -68,9 +68,11 @@ router.post(
 );
 
 const dayChart = {
-  ...{ date: whole, sEmployee: whole },
+  date: whole,
+  sEmployee: whole,
   zone: oneOf(true, false),
-  ...{ selectedEntitys: chosenIds, selectedCntrlrs: chosenIds },
+  selectedEntitys: chosenIds,
+  selectedCntrlrs: chosenIds,
 };
 
 /** When the members of a department came and left. */
@@ -82,8 +84,11 @@ router.post(
     const { workZoneState, ...chosen } = recordOf({ ...params, ...body }, rangesChart, refused);
     const { selectedPersons, selectedEntitys, selectedCntrlrs, ...others } = chosen;
     const prms = {
-      ...{ ...others, workZoneFlag: workZoneState },
-      ...{ sEmployee: selectedPersons, sEntitys: selectedEntitys, sControllers: selectedCntrlrs },
+      ...others,
+      workZoneFlag: workZoneState,
+      sEmployee: selectedPersons,
+      sEntitys: selectedEntitys,
+      sControllers: selectedCntrlrs,
     };
     const request = { type: CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART, prms };
     return chartAnswer(await new ChartsStrategyClass().build(request), {
@@ -96,9 +101,13 @@ router.post(
 const isYes = (sent: unknown) => sent === "yes";
 
 const rangesChart = {
-  ...{ ...period, idDepartment: given },
-  ...{ selectedPersons: chosenIds, selectedEntitys: chosenIds, selectedCntrlrs: chosenIds },
-  ...{ workZoneState: isYes, includeDelPersons: isYes },
+  ...period,
+  idDepartment: given,
+  selectedPersons: chosenIds,
+  selectedEntitys: chosenIds,
+  selectedCntrlrs: chosenIds,
+  workZoneState: isYes,
+  includeDelPersons: isYes,
   calendar: choice,
   utcOffset: anything,
 };

@@ -34,7 +34,8 @@ router.get(
     if (!isOk(table)) return resultAnswer(table, keys);
     const { order } = table.data;
     const prms = {
-      ...{ ...recordOf(params, period, refused), ...recordOf(query, filter, refused) },
+      ...recordOf(params, period, refused),
+      ...recordOf(query, filter, refused),
       ...possiblePage(start, length),
       order: order.length > 0 ? order : undefined,
     };

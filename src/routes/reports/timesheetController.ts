@@ -29,7 +29,9 @@ router.post(
     const { offset, limit } = recordOf(request.body, page, refused);
     const { generalRate, ...choices } = choicesOf(request, request.body, refused);
     const prms = {
-      ...{ ...choices, offset: offset ?? undefined, limit: limit ?? undefined },
+      ...choices,
+      offset: offset ?? undefined,
+      limit: limit ?? undefined,
       generalRate: generalRate || undefined,
     };
     return reportAnswer({ type: REPORT_TYPE.TIMESHEET, prms }, keys);
@@ -69,7 +71,9 @@ function choicesOf({ params }: Request, sent: unknown, refused: Answer) {
   const { idDepartment, fromDate, toDate } = recordOf(params, place, refused);
   const chosen = recordOf(sent, choices, refused);
   return {
-    ...{ fromDate, toDate, sDepartmentId: idDepartment },
+    fromDate,
+    toDate,
+    sDepartmentId: idDepartment,
     includeSubDepartments: chosen.includeSubDepartments,
     groupByDepartments: chosen.groupByDepartments,
     deleteEmployeeFlag: chosen.includeDelPersons,

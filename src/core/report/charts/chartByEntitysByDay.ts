@@ -41,8 +41,12 @@ interface JournalQuery extends Period {
 }
 
 const nothing: DayChart = {
-  ...{ employeeFullInfo: {}, entitysInfo: {}, historyByEvents: {} },
-  ...{ params: {}, schedule: {}, workZones: {} },
+  employeeFullInfo: {},
+  entitysInfo: {},
+  historyByEvents: {},
+  params: {},
+  schedule: {},
+  workZones: {},
 };
 
 const log = new ModuleLog("CHART_BY_ENTITY_CLASS");
@@ -69,7 +73,10 @@ export class ChartsByEntitysByDayClass {
     const span = { fromDate: date, toDate: date + MILLISECONDS_IN_DAY };
     const choices = { sEntitys: selectedEntitys, sControllers: selectedCntrlrs };
     const chart: DayChart = {
-      ...{ ...nothing, employeeFullInfo: { id, fullName, shortName }, schedule: schedule ?? {}, workZones },
+      ...nothing,
+      employeeFullInfo: { id, fullName, shortName },
+      schedule: schedule ?? {},
+      workZones,
       params: { ...span, sEmployee: [id], ...choices },
     };
     const sEntitys = zone ? desiredZones(selectedEntitys, workZones) : selectedEntitys;

@@ -62,12 +62,15 @@ export class ChartsByEventsRangesClass {
     if (!read) return failure("ERROR_NOT_FOUND", "Not enogth data for create chart", nothing);
 
     const people = read.employees.map((employee) => ({
-      ...{ id: employee.id, fullName: employee.fullName },
+      id: employee.id,
+      fullName: employee.fullName,
       workZones: workZoneFlag ? workZoneList(employee) : [],
       passes: new Map() as PassesByDay,
     }));
     const chartOf = (employeesInfo: EmployeeRanges[]): RangesChart => ({
-      ...{ department: { idDepartment, shedule, isNight }, employeesInfo: { ...employeesInfo }, prms },
+      department: { idDepartment, shedule, isNight },
+      employeesInfo: { ...employeesInfo },
+      prms,
     });
     if (!(await eachPass(people, prms, prms, ({ passes }, pass) => addPass(passes, pass)))) {
       const withoutRanges = people.map(({ passes, ...employee }) => ({ ...employee, periodRanges: {} }));

@@ -53,8 +53,10 @@ function timesByNight(passes: readonly Pass[]): Times {
   const arrival = entry || null;
   const departure = exit || null;
   return {
-    ...{ firstEventTime: arrival, firstEventInsideTime: arrival },
-    ...{ lastEventTime: departure, lastEventOutsideTime: departure },
+    firstEventTime: arrival,
+    firstEventInsideTime: arrival,
+    lastEventTime: departure,
+    lastEventOutsideTime: departure,
   };
 }
 

@@ -65,7 +65,10 @@ async function peopleFrom(employees: readonly Employee[], request: TimesheetRequ
   for await (const employee of unhurried(employees)) {
     const { id, fullName, personalRate, departmentsInfo, lockModes } = employee;
     people.push({
-      ...{ id, fullName, personalRate, department: departmentsInfo[0] },
+      id,
+      fullName,
+      personalRate,
+      department: departmentsInfo[0],
       lockDays: lockDaysOf(lockModes, abbreviations, request),
       isWorkZone: request.workZoneFlag ? workZonesOf(employee) : undefined,
       passes: new Map(),

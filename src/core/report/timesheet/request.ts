@@ -56,7 +56,11 @@ export function checkedRequest(params: TimesheetParams): TimesheetRequest {
   return {
     rateFlag: RATE_TYPE.DISACTIVE,
     ...choices,
-    ...{ fromDate, toDate, sDepartmentId, workZoneFlag, calendar },
+    fromDate,
+    toDate,
+    sDepartmentId,
+    workZoneFlag,
+    calendar,
     page: offset === "all" ? undefined : possiblePage(offset, limit),
   };
 }

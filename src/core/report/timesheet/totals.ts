@@ -23,8 +23,12 @@ export interface Summary {
 
 export const withoutPasses: Summary = {
   inTotal: {
-    ...{ stricly: null, floating: null },
-    ...{ lateness: 0, earlyDepartures: 0, overhours: 0, imperfections: 0 },
+    stricly: null,
+    floating: null,
+    lateness: 0,
+    earlyDepartures: 0,
+    overhours: 0,
+    imperfections: 0,
   },
   average: { stricly: null, floating: null, overhours: 0, imperfections: 0 },
 };
