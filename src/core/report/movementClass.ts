@@ -5,7 +5,7 @@ import { ModuleLog } from "../moduleLog.ts";
 import type { Period } from "./calendar.ts";
 
 export interface MovementParams extends Period, Pick<JournalQuery, "offset" | "limit" | "order"> {
-  /** Without one, everybody. */
+  /** Without one the report is about everybody. */
   departmentId?: number;
   includeSubDepartments?: boolean;
   selectedPersons?: number[];

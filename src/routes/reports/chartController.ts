@@ -18,7 +18,7 @@ const chosenIds = (sent: unknown) => choice(sent) ?? null;
 
 const refused = refusal("ERROR_INVALID_PARAMETER", "Wrong incoming data");
 
-/** Whose days can be drawn, and which. */
+/** Tells whose days can be drawn, and which. */
 router.post(
   "/reports/charts/department/:idDepartment/from/:fromDate/to/:toDate",
   route("CHARTS", "PULL_PARAMS_FOR_CHART_BY_ENTITYS", "exceptions", async ({ params, body }) => {
@@ -54,7 +54,7 @@ const returned = {
   calendar: choice,
 };
 
-/** One day of one person, zone by zone. */
+/** Shows one day of one person, zone by zone. */
 router.post(
   "/reports/chart/by/entitys/byEmployee/:sEmployee/byDate/:date",
   route("CHARTS", "CHART_BY_ENTITYS_EMPLOYEE", "exceptions", async ({ params, body }) => {
@@ -75,7 +75,7 @@ const dayChart = {
   selectedCntrlrs: chosenIds,
 };
 
-/** When the members of a department came and left. */
+/** Shows when the members of a department came and left. */
 router.post(
   "/reports/chart/ranges/department/:idDepartment/from/:fromDate/to/:toDate",
   route("CHARTS", "RANGES_CHART", "exceptions", async ({ params, body }) => {

@@ -24,7 +24,7 @@ const keys = {
 
 const failed = "REPORTS_MOVEMENTS_GET_ERROR_EXPORT_DATA";
 
-/** For a table that the browser fills page by page. */
+/** The browser fills its table page by page. */
 router.get(
   "/reports/movements/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_GET_MOVEMENTS", "failures", async ({ params, query }) => {
@@ -43,7 +43,7 @@ router.get(
   }),
 );
 
-/** As a workbook, with all rows. */
+/** The workbook has all rows. */
 router.get(
   "/reports/xlsx/movements/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_MOVEMENTS_XLSX", "failures", (request) => {

@@ -21,7 +21,7 @@ const keys = {
   UNEXPTED_ERROR: "REPORTS_TIMESHEET_GET_ERROR_UNEXPTED",
 } as const;
 
-/** For the screen, page by page. */
+/** The screen shows the timesheet page by page. */
 router.post(
   "/reports/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET", "failures", (request) => {
@@ -38,7 +38,7 @@ router.post(
   }),
 );
 
-/** As a workbook, with everybody. */
+/** The workbook has everybody. */
 router.get(
   "/reports/xlsx/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET_XLSX", "failures", (request) => {

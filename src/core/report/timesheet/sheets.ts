@@ -124,7 +124,7 @@ function arrivals(language: ReportLanguage): View {
   };
 }
 
-/** People who all work by night have none: their workbook does without that sheet. */
+/** People who all work by night have no floating times: their workbook does without that sheet. */
 class FloatingTimes {
   private hasPeople = false;
   private hasRows = false;
