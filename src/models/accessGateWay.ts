@@ -29,7 +29,7 @@ const columns = {
   id: primaryKey(),
   /** The card read as one hexadecimal number, 0 for none. */
   number: bigint({ required: true }),
-  /** 0: the zone was entered; 1: it was left. */
+  /** 0 says that the zone was entered, and 1 that it was left. */
   direction: integer({ required: true }),
   /** A number of `EventType`. */
   type: integer({ required: true }),
@@ -54,7 +54,7 @@ export type AccessGateWayEventRow = Row<Columns>;
 
 /** What the events journal can be narrowed down to. */
 export interface JournalFilter {
-  /** Alone: later than it. With `toDate`: between the two, both included. */
+  /** Alone it asks for later records, and with `toDate` for those between the two, both included. */
   fromDate?: Maybe<number>;
   toDate?: Maybe<number>;
   selectedPersons?: Maybe<number[]>;
@@ -74,7 +74,7 @@ export interface PassagesFilter {
   toDate?: Maybe<number>;
   selectedPersons?: Maybe<number[]>;
   selectedZones?: Maybe<number[]>;
-  /** Count the passages that the door's sensor confirmed, not the doors unlocked. */
+  /** Whether the passages count that the door's sensor confirmed, and not the doors unlocked. */
   confirmedPassages?: Maybe<boolean>;
 }
 
@@ -292,16 +292,22 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   private get sortable() {
     const { table } = this;
     return {
-      ...({ time: "time", direction: "direction", number: "number", type: "type" } as const),
+      time: "time",
+      direction: "direction",
+      number: "number",
+      type: "type",
       "Controller.name": table.reached("cntrlId", "name"),
       "Employee.fullName": table.reached("employeeId", "fullName"),
       "Department.name": table.reached(
-        ...["employeeId", "DepartmentsHasEmployees.employeeId", "departmentsId", "name"],
+        "employeeId",
+        "DepartmentsHasEmployees.employeeId",
+        "departmentsId",
+        "name",
       ),
       "Entity.name": table.reached("entityId", "name"),
       "PassPoint.EntityOutside.name": table.reached("passPointId", "outsideEntitysId", "name"),
       "PassPoint.EntityInside.name": table.reached("passPointId", "insideEntityId", "name"),
-    };
+    } as const;
   }
 
   private async withPeople(records: AccessGateWayEventRow[]): Promise<HistoryRecord[]> {
