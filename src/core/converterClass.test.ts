@@ -429,7 +429,7 @@ onBothEngines((database) => {
     expect(records(2)).toEqual([]);
   });
 
-  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless there is a fire", async () => {
+  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless its doors have to hear of a fire", async () => {
     site.offline();
     await drive();
     const start = vi.spyOn(converter.client as VantelClient, "start");
@@ -444,10 +444,17 @@ onBothEngines((database) => {
 
     // In a fire the doors behind it have to open as soon as it is back.
     converter.setInternalMode("FIRE");
-    for (const attempt of [6, 7, 8, 9, 10]) {
-      skip(1001);
-      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-    }
+    const tryAgain = async (attempts: number[]) => {
+      for (const attempt of attempts) {
+        skip(1001);
+        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
+      }
+    };
+    await tryAgain([6, 7, 8, 9, 10]);
+    // And afterwards they are open for everybody until it is back.
+    converter.services.models.Evacuation.begin([door(4682).props.device]);
+    endFire();
+    await tryAgain([11, 12, 13, 14, 15]);
     await site.online();
   });
 
