@@ -38,20 +38,20 @@ export class AccessGateWayClass {
   readonly eventTransmiter = new AGWEventGeneratorClass();
   /** Where everybody was let in last, by the ids of the employees. */
   readonly userMap = new Map<number, LastAccess>();
-  /** Until then the controllers keep their journals to themselves. */
+  /** Until it is true, the controllers keep their journals to themselves. */
   isReady = false;
   /** Since when records of the doors have been on their way into the tables, by who brings them. */
   readonly unstored = new Map<object, number>();
   /** The fires for which controllers have raised the alarm. After a load of the database they read their journals again. */
   readonly heardFires = new Set<string>();
 
-  /** By the ids under which they wait in the table, as far as they do. */
+  /** The events that are to be handled, by the ids under which they wait in the table, as far as they do. */
   private readonly eventQueue = new Map<unknown, IncomingEvent>();
   private handlerMutex = false;
-  /** What `stop` waits for. */
+  /** The work that `stop` waits for. */
   private underWay: Promise<unknown> = Promise.resolve();
   private isStopped = false;
-  /** Of the event that is the next. */
+  /** How often the next event has failed. */
   private failedAttempts = 0;
   private ticksToRest = 0;
   private lastWaitingId = 0;
@@ -100,7 +100,7 @@ export class AccessGateWayClass {
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {
     log.trace("PUSH_EVENT", "PUSH_EVENT_INFO", () => description(event));
-    // One that is stored already may come while the others are being read.
+    // An event that is stored already may come while the others are being read.
     if (!this.isReady && event.waitingId === undefined) {
       log.console("PUSH_EVENT", "PUSH_EVENT_INFO_ERROR");
       return failure("ERROR_NOT_READY", "Access gateway not ready.", event);

@@ -32,7 +32,7 @@ export class Cards {
     return this.insert({ ...card, employeeId }, "IDENTIFIER_ADD_OK");
   }
 
-  /** It stays switched off until it is lent. */
+  /** A guest card stays switched off until it is lent. */
   addGuestCard(card: Pick<NewIdentifier, "number" | "identifierTypeId">): Promise<Outcome> {
     return this.insert({ ...card, active: RowState.OFF, isGuest: true }, "IDENTIFIER_GUEST_ADD_OK");
   }
@@ -59,7 +59,7 @@ export class Cards {
     return { key, details: about(id) };
   }
 
-  /** It keeps its history, until it is deleted for good. */
+  /** The card keeps its history, until it is deleted for good. */
   async remove(id: number): Promise<Outcome> {
     const removed = await this.models.Identifier.deleteIdentifier(id);
     const outcome = answerTo(removed, {
@@ -84,7 +84,7 @@ export class Cards {
     return { key: "IDENTIFIER_DELETE_ERROR", details: because(deleted) + about(id) };
   }
 
-  /** A page of their table. */
+  /** Reads a page of the table of cards. */
   list(page: PageQuery, view: string) {
     return this.models.Identifier.readOnParameter({ ...page, where: tableViews.get(view) });
   }
@@ -103,7 +103,7 @@ export class Cards {
     return { key: done, details: ` Identifier id: ${record.id}`, data: record };
   }
 
-  /** Or why the card can't be given. */
+  /** Answers the owner, or why the card can't be given. */
   private async findOwner(id: number): Promise<ShortRecord | Outcome> {
     const { user } = system;
     const read = await this.models.Employee.readShortData(id);

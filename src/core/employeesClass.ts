@@ -48,7 +48,7 @@ export interface NewEmployee extends SentEmployee {
 }
 
 export interface LockSummary {
-  /** One at most. */
+  /** There is one at most. */
   periodsLockMode: ShownLockPeriod[];
   periodsLockModeQty: number;
 }
@@ -98,7 +98,7 @@ export class EmployeesClass {
       this.note("EMPLOYEE_ADD_OK", employee, person.id);
       for (const period of sent.periodsLockMode ?? []) {
         const entered = await this.lockPeriods.addPeriod({ ...period, employeeId: person.id });
-        // One that can't be is told, and the next one follows.
+        // An absence that can't be entered is told, and the next one follows.
         if (entered.status === "UNEXPTED_ERROR") return entered as BasicResponse<never>;
       }
       await this.equip(person.id, sent);

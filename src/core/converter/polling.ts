@@ -243,7 +243,8 @@ export class Polling {
       const isLeftTime = waiting.some((one) => one !== controller && one.fullWrite);
       const reserved = isLeftTime ? LONGEST_VISIT : 0;
       if (timeLeft() <= reserved) continue;
-      await this.nextTurn();
+      // If each waited for a tick, some thirty doors would be all that get their changed cards between two laps.
+      await this.makeWay();
       // Meanwhile another one may have got ready that has only a few cards to write.
       const visit = countdown(LONGEST_VISIT);
       const share = () => Math.min(visit(), timeLeft() - reserved);

@@ -219,7 +219,7 @@ router.get(
         attempt(async () => {
           const found = unwrap(await cards(request).list(page, String(params.argument)));
           return ok("Cards read", {
-            // A page with rows goes without it.
+            // A page with rows goes without the number of its request.
             draw: undefined,
             recordsTotal: found.qtyIdentifiersInDB,
             recordsFiltered: found.qtyIdentifiersFilteredInDB,

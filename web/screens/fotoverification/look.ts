@@ -119,7 +119,7 @@ function eventText({ directionType }: Snapshot): string {
   return textUnder(LANG_FILE.vantelEventInfo, EventType.getNameByCode(directionType)) ?? "";
 }
 
-/** The one that the event log gives it. */
+/** An event has the same colour as in the event log. */
 function colourOf({ directionType }: Snapshot): string {
   return EventTypeColor.getColorByType(EventType.getNameByCode(directionType));
 }
