@@ -31,6 +31,11 @@ export class Faults {
     this.#waiting.push({ kind, times, ms, every, passed: 0 });
   }
 
+  /** Forgets those that are still to come. */
+  end(): void {
+    this.#waiting.length = 0;
+  }
+
   /** The fault of the next answer. Only an order can be refused, so that fault waits for one. */
   take(isOrder: boolean): Fault | undefined {
     const index = this.#waiting.findIndex(

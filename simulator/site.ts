@@ -92,6 +92,11 @@ export class Site {
     this.#faults.add(kind, options);
   }
 
+  /** From now on all answers come whole and in time. */
+  endFaults(): void {
+    this.#faults.end();
+  }
+
   /** Opens a serial line and gives its path. */
   async openSerial(adapter?: Adapter): Promise<string> {
     const { place } = await this.#open(new SerialLine(this.#serve, adapter));

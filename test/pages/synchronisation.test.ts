@@ -32,7 +32,7 @@ type Run = "IDLE" | "IN_PROGRESS" | "DONE" | "ERROR";
 
 const stage = (name: string, status: Run, progress: number, total: number) => ({
   ...{ name, status, progress, total },
-  error: status === "ERROR" ? { message: "SYNC_CONTROLLER_IDS_PROC_DONE_ERROR" } : null,
+  error: status === "ERROR" ? { message: "CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR" } : null,
 });
 
 /** A controller whose cards are being written, or were, or which waits for that. */
@@ -137,7 +137,7 @@ test("the progress and the start button follow the runs, through failures too", 
   expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Record\s+7\/3\s+0%/);
   const errors = page.locator(".sync-errors");
   reply = { code: 200, data: [status(1, "ERROR")] };
-  await errors.getByText("When performing synchronization, an error occurred").waitFor();
+  await errors.getByText("When cleaning, an error occurred").waitFor();
   reply = { code: 500, messageCode: "DEFAULT_MESSAGE" };
   await page.waitForResponse((response) => response.status() === 500);
   reply = { code: 200, data: [status(1, "IN_PROGRESS")] };

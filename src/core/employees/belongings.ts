@@ -7,7 +7,7 @@ import { labelled, type Outcome } from "../outcome.ts";
 
 export const EMPLOYEES_CLASS = "EMPLOYEES_CLASS";
 
-/* What people have beside their record. What can't be stored is thrown, and what can't be is told in the logs. */
+/* What people have beside their record. That somebody else has removed a card or a department is told in the logs. */
 
 /** All cards that somebody is to hold. */
 export interface HeldCards {

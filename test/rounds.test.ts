@@ -1,0 +1,225 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { beforeAll, expect, test, vi } from "vitest";
+import { FAULTS } from "../simulator/faults.ts";
+import { type Site, startSite } from "../simulator/index.ts";
+import { openModels } from "../src/models/database/open.ts";
+import type { Models } from "../src/models/registry.ts";
+import { emptyDatabase } from "./support/database.ts";
+import { storeDevices } from "./support/devices.ts";
+import { newDepartment, newPerson, newZone } from "./support/places.ts";
+import { type Browser, TestServer } from "./support/server.ts";
+
+/*
+ * Whatever breaks while operators change who may pass, the doors end up with the cards of the tables. Longer runs are asked
+ * for with ROUNDS, and one that has failed is repeated with its SEED.
+ */
+
+const { ROUNDS = "3", SEED = String(Date.now() % 1_000_000) } = process.env;
+
+/** After that long on good lines a door may lack nothing and hold nothing too much. */
+const LIMIT_MS = 30_000;
+
+const HOUR = 3_600_000;
+const [PEOPLE, CARDS, DEPARTMENTS] = [10, 20, 2];
+
+let site: Site;
+let server: TestServer;
+let browser: Browser;
+let models: Models;
+/** The bus addresses of the doors, by the ids of their zones. */
+const doors = new Map<number, number>();
+
+beforeAll(async () => {
+  site = await startSite();
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const ids = await storeDevices(engine, site);
+  models = await openModels(engine);
+  server = await TestServer.start({ engine });
+  browser = await server.asRoot();
+  for (const [address, id] of ids) {
+    await ask("POST", "/object", newZone(`Zone ${address}`, {}, [id]));
+    doors.set((await models.Entity.table.findOne({}, [["id", "DESC"]]))?.id ?? 0, address);
+  }
+  for (let id = 1; id <= DEPARTMENTS; id++)
+    await ask("POST", "/department", newDepartment(`Department ${id}`));
+  for (let id = 1; id <= CARDS; id++)
+    await ask("POST", "/identifier", { number: (0xa00000 + id).toString(16), active: true });
+  for (let id = 1; id <= PEOPLE; id++) await ask("POST", "/worker", newPerson(`Person ${id}.`));
+  await ask("POST", "/reason-lock", { fullTitel: "Leave", abbreviation: "L" });
+  return async () => {
+    await server.remove();
+    await site.stop();
+    await models.connection.close();
+    await drop();
+    expect(site.complaints).toEqual([]);
+  };
+});
+
+/** What the server refuses or doesn't answer any more is left to its tables. */
+async function ask(method: string, path: string, body?: object): Promise<void> {
+  await browser.send(method, path, body).catch(() => {});
+}
+
+/* Chance, the same for the same seed. */
+
+let state = Number(SEED);
+
+function below(limit: number): number {
+  state = (state + 0x6d2b79f5) | 0;
+  let mixed = Math.imul(state ^ (state >>> 15), state | 1);
+  mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+  return ((mixed ^ (mixed >>> 14)) >>> 0) % limit;
+}
+
+const pick = <Item>(...items: Item[]): Item => items[below(items.length)] as Item;
+const some = (quantity: number, limit: number) =>
+  Array.from({ length: below(quantity + 1) }, () => 1 + below(limit));
+
+const access = () => ({ workZone: "no", access: pick("ever", "ever", "never") });
+const zoneByZone = () => ({
+  accessType: "entity",
+  objectsSettings: [...doors.keys()].map((id) => ({ id, ...access() })),
+});
+const everywhere = () => ({ accessType: "allow", ...access() });
+
+const changes = [
+  () =>
+    ask("PUT", `/identifier/${1 + below(CARDS)}/active`, { active: pick("ACTIVE", "ACTIVE", "DISABLED") }),
+  giveCard,
+  giveCard,
+  giveCard,
+  () => ask("DELETE", `/identifier/${1 + below(CARDS)}`),
+  restoreCard,
+  restoreCard,
+  () => changePerson(1 + below(PEOPLE)),
+  () => changePerson(1 + below(PEOPLE)),
+  () => changeDepartment(1 + below(DEPARTMENTS)),
+  () => lock(1 + below(PEOPLE)),
+  unlock,
+  unlock,
+  () => ask("PUT", "/workersManagment/workers/sync"),
+];
+
+function restoreCard(): Promise<void> {
+  return ask("PUT", `/identifier/restore/${1 + below(CARDS)}`, { comment: "Found" });
+}
+
+function giveCard(): Promise<void> {
+  return ask("PUT", `/identifier/${1 + below(CARDS)}`, { active: true, employeeId: below(PEOPLE + 1) });
+}
+
+function changePerson(id: number): Promise<void> {
+  const settings = {
+    personalSettings: pick<() => object>(everywhere, zoneByZone, () => ({ accessType: "department" }))(),
+    selectedDepartments: some(1, DEPARTMENTS),
+    ...pick({}, { identifiers: { exist: some(4, CARDS).map((card) => ({ id: card })) } }),
+  };
+  return ask("PUT", `/worker/${id}`, newPerson(`Person ${id}.`, settings));
+}
+
+function changeDepartment(id: number): Promise<void> {
+  const members = { forAssigneeEmp: some(3, PEOPLE), forUnassignee: some(2, PEOPLE) };
+  const personalSettings = pick<() => object>(everywhere, zoneByZone)();
+  return ask("PUT", `/department/${id}`, newDepartment(`Department ${id}`, { ...members, personalSettings }));
+}
+
+function lock(id: number): Promise<void> {
+  const now = Date.now();
+  const period = {
+    reasonId: 1,
+    status: true,
+    isIncludeReport: false,
+    dateFrom: now - HOUR,
+    dateTo: now + HOUR,
+  };
+  return ask("POST", `/reason-lock-employee/${id}`, period);
+}
+
+async function unlock(): Promise<void> {
+  const periods = await models.EmployeesLockMode.table.find({ where: { deleteStatus: 1 } });
+  if (periods.length > 0)
+    await ask("DELETE", `/reason-lock-employee/${pick(...periods).id}`, { deleteDescription: "Back" });
+}
+
+/** The cards that open each door. */
+function cardsInDoors(): Record<number, string[]> {
+  const opening = (address: number) => {
+    const cards = site.controller(address).cards();
+    return cards.flatMap(({ access, number }) => (access === "00" ? [] : number)).sort();
+  };
+  return Object.fromEntries([...doors.values()].map((address) => [address, opening(address)]));
+}
+
+/** The same as the tables have it. */
+async function cardsInTables(): Promise<Record<number, string[]>> {
+  const { Department, DepartmentsHasEmployee, Employee, EmployeesLockMode, Identifier, Parameter } = models;
+  const [cards, people, departments, links, rules, locks] = await Promise.all([
+    Identifier.table.find({ where: { active: 1 } }),
+    Employee.table.find(),
+    Department.table.find(),
+    DepartmentsHasEmployee.table.find(),
+    Parameter.table.find(),
+    EmployeesLockMode.table.find({ where: { deleteStatus: 1 } }),
+  ]);
+  const ruleIn = (zone: number, owner: "employeeId" | "departmentId", id: number, source?: string | null) =>
+    rules.find((rule) => rule[owner] === id && rule.entityId === (source === "entity" ? zone : null));
+  const mayEnter = (zone: number, id: number | null): boolean => {
+    const person = people.find((one) => one.id === id);
+    if (!person || locks.some(({ employeeId }) => employeeId === id)) return false;
+    if (person.accessTypeSource !== "department")
+      return ruleIn(zone, "employeeId", person.id, person.accessTypeSource)?.accessTypeSource === "ever";
+    const department = departments.find((one) =>
+      links.some((link) => link.employeeId === id && link.departmentsId === one.id),
+    );
+    if (!department) return false;
+    return (
+      ruleIn(zone, "departmentId", department.id, department.accessTypeSource)?.accessTypeSource === "ever"
+    );
+  };
+  const opening = (zone: number) =>
+    cards.filter((card) => mayEnter(zone, card.employeeId)).map(({ number }) => number.slice(-6));
+  return Object.fromEntries([...doors].map(([zone, address]) => [address, opening(zone).sort()]));
+}
+
+async function round(): Promise<void> {
+  for (const kind of FAULTS) site.fault(kind, { times: below(20), every: 5 + below(60), ms: below(1000) });
+  const absent = pick(...doors.values());
+  if (pick(true, false)) site.controller(absent).offline();
+  if (below(4) === 0) await site.offline();
+  const dies = pick(true, false) && delay(below(1500)).then(() => server.stop("SIGKILL"));
+  const sent: Promise<void>[] = [];
+  for (let quantity = 3 + below(10); quantity > 0; quantity--) {
+    const change = pick(...changes)();
+    sent.push(change);
+    await (pick(true, false) ? change : delay(below(200)));
+  }
+  await dies;
+
+  site.endFaults();
+  site.controller(absent).online();
+  await site.online();
+  if (dies) {
+    await server.start();
+    browser = await server.asRoot();
+  }
+  await Promise.all(sent);
+  const settled = async () => {
+    for (const { table } of [models.WaitingAccessChange, models.ControllerAction, models.RequestedCardWrite])
+      expect([table.name, await table.count()]).toEqual([table.name, 0]);
+    expect(cardsInDoors()).toEqual(await cardsInTables());
+  };
+  await vi.waitFor(settled, { timeout: LIMIT_MS, interval: 200 });
+}
+
+test(
+  "after rounds of changes with broken lines and kills the doors hold the cards of the tables",
+  async () => {
+    for (let number = 1; number <= Number(ROUNDS); number++) {
+      const seed = state;
+      await round().catch((cause) => {
+        throw new Error(`Round ${number} has failed, with SEED=${seed}`, { cause });
+      });
+    }
+  },
+  120_000 * Number(ROUNDS),
+);
