@@ -411,6 +411,26 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
   });
 
+  test("a door that starts later than its converter soon hears of a fire", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const late = site.controller(3);
+    late.offline("mute");
+    await site.offline();
+    await waitForStatus("OFFLINE");
+    const before = site.requests.length;
+    await site.online();
+    skip(1001);
+    converter.setInternalMode("FIRE");
+    const passports = () =>
+      site.requests.slice(before).filter(({ address, command }) => address === 3 && command === 0x20);
+    // The scan gives it up, and the next one is further away.
+    await waitUntil(() => expect(passports()).toHaveLength(4));
+    late.online();
+    skip(5001);
+    await waitUntil(() => expect(late.status.evacuation).toBe(true), 3000);
+  });
+
   test("the operator's switch closes the line, and whoever waits for it is told", async () => {
     await drive();
     await waitForStatus("ONLINE");
