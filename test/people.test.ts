@@ -268,6 +268,16 @@ describe.each(dialects)("%s", (dialect) => {
     expect(await models.Employee.table.count()).toBe(1);
   });
 
+  test("a guest card that comes back while somebody prolongs it stays back", async () => {
+    const employeeId = await addPerson({ isGuest: true });
+    const card = await addCard("A3", { isGuest: true, employeeId });
+    const longer = { validFrom: Date.now() - HOUR, validTo: Date.now() + HOUR, isActiveInTheZone: 0 };
+    const path = `/identifier/guest/${card}`;
+    const answers = await Promise.all([ask("DELETE", path), ask("PUT", path, longer)]);
+    expect(answers).toMatchObject([{ status: 200 }, { status: 200 }]);
+    expect(await cardOf(card)).toMatchObject({ employeeId: null, active: 0 });
+  });
+
   test("a guest card goes to a visitor and comes back", async () => {
     const now = Date.now();
     const added = await ask<{ id: number }>("POST", "/identifier/guest", {

@@ -8,6 +8,7 @@ import { instantOf } from "./accessGateway/instant.ts";
 import { log } from "./accessGateway/log.ts";
 import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
+import { isCardless, needsHolder } from "./eventTypes.ts";
 import { nowText, timeDiff } from "./helpers.ts";
 import type { MessageKey } from "./systemLogMessage.ts";
 import { EventSource, EventType } from "./vantel_event_info.ts";
@@ -28,17 +29,6 @@ const REST_TICKS = 20;
 const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";
 const WITHOUT_EMPLOYEE = "EVENT_ENVOKED_WITHOUT_EMPLOYEE_HANDLER";
 
-/** A card is presented. All other events can have one, but need none. */
-const ofHolders: readonly number[] = [
-  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
-  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
-  EventType.EVENT_ENTER_SUCCESS,
-  EventType.EVENT_DUPLICATE_ENTER,
-];
-
-/** A door that was opened so is passed by somebody who presented no card. */
-const cardless: readonly number[] = [EventType.EVENT_OPENED_WITH_BUTTON, EventType.EVENT_OPENED_WITH_RS485];
-
 /**
  * Through it every access event of the controllers becomes records of the access journal. It decides nothing: the
  * controller has let people in or not, and here they get their names. One event is handled after the other, since
@@ -48,20 +38,20 @@ export class AccessGateWayClass {
   readonly eventTransmiter = new AGWEventGeneratorClass();
   /** Where everybody was let in last, by the ids of the employees. */
   readonly userMap = new Map<number, LastAccess>();
-  /** Until then the controllers keep their journals to themselves. */
+  /** Until it is true, the controllers keep their journals to themselves. */
   isReady = false;
   /** Since when records of the doors have been on their way into the tables, by who brings them. */
   readonly unstored = new Map<object, number>();
   /** The fires for which controllers have raised the alarm. After a load of the database they read their journals again. */
   readonly heardFires = new Set<string>();
 
-  /** By the ids under which they wait in the table, as far as they do. */
+  /** The events that are to be handled, by the ids under which they wait in the table, as far as they do. */
   private readonly eventQueue = new Map<unknown, IncomingEvent>();
   private handlerMutex = false;
-  /** What `stop` waits for. */
+  /** The work that `stop` waits for. */
   private underWay: Promise<unknown> = Promise.resolve();
   private isStopped = false;
-  /** Of the event that is the next. */
+  /** How often the next event has failed. */
   private failedAttempts = 0;
   private ticksToRest = 0;
   private lastWaitingId = 0;
@@ -110,7 +100,7 @@ export class AccessGateWayClass {
 
   pushEvent(event: IncomingEvent): BasicResponse<IncomingEvent> {
     log.trace("PUSH_EVENT", "PUSH_EVENT_INFO", () => description(event));
-    // One that is stored already may come while the others are being read.
+    // An event that is stored already may come while the others are being read.
     if (!this.isReady && event.waitingId === undefined) {
       log.console("PUSH_EVENT", "PUSH_EVENT_INFO_ERROR");
       return failure("ERROR_NOT_READY", "Access gateway not ready.", event);
@@ -230,13 +220,13 @@ export class AccessGateWayClass {
     const { code } = event.type;
     if (code === EventType.EVENT_ENTER_SUCCESS && (await this.isOpenedWithoutCard(event.cntrlId)))
       return this.eventEnvokedWithotWorkerHandler({ ...event, code: null });
-    if (ofHolders.includes(code)) return this.eventEnvokedWithWorkerHandler(event);
+    if (needsHolder(code)) return this.eventEnvokedWithWorkerHandler(event);
     return this.eventEnvokedWithotWorkerHandler(event);
   }
 
   private async isOpenedWithoutCard(controllerId: number): Promise<boolean> {
     const last = await this.models.AccessGateWayEvent.getLastEventByController(controllerId);
-    return isOk(last) && cardless.includes(last.data.type);
+    return isOk(last) && isCardless(last.data.type);
   }
 
   private async eventEnvokedWithWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {

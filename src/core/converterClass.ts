@@ -289,7 +289,6 @@ export class ConvertorClass {
       for (const controller of controllers)
         Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0, missedFireCmds: 0 });
       this.internalMode = mode;
-      this.reconnection.isPressing = mode === ConverteMode.FIRE;
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }
     return ok("Set mode value successfull", mode);

@@ -17,17 +17,11 @@ import {
   EMPLOYEES_CLASS,
   type HeldCards,
 } from "./employees/belongings.ts";
-import {
-  checkUpdateIdentifier,
-  connectToIdentifier,
-  createUpdateGuest,
-  findEmployee,
-  type Guest,
-  type LendingTerms,
-} from "./employees/handOut.ts";
+import { createUpdateGuest, findEmployee, type Guest } from "./employees/holder.ts";
 import { addWithAccess, changeRecord, replaceAccess } from "./employees/record.ts";
 import { pickerViews, tableRow, tableViews } from "./employees/table.ts";
 import { __ResponseAction } from "./global.ts";
+import { GuestCards, type LendingTerms } from "./guestCards.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { answerTo, labelled, type Outcome } from "./outcome.ts";
 import { Pictures } from "./pictures.ts";
@@ -54,7 +48,7 @@ export interface NewEmployee extends SentEmployee {
 }
 
 export interface LockSummary {
-  /** One at most. */
+  /** There is one at most. */
   periodsLockMode: ShownLockPeriod[];
   periodsLockModeQty: number;
 }
@@ -68,9 +62,11 @@ const system = new ModuleLog(EMPLOYEES_CLASS);
 export class EmployeesClass {
   private readonly login: string;
   private readonly lockPeriods = new EmployeeLockModeClass();
+  private readonly guestCards: GuestCards;
 
   constructor(user?: { login: string }) {
     this.login = user?.login ?? "unknown user";
+    this.guestCards = new GuestCards(models, this.login);
   }
 
   async getEmployee(id: number): Promise<Outcome> {
@@ -102,7 +98,7 @@ export class EmployeesClass {
       this.note("EMPLOYEE_ADD_OK", employee, person.id);
       for (const period of sent.periodsLockMode ?? []) {
         const entered = await this.lockPeriods.addPeriod({ ...period, employeeId: person.id });
-        // One that can't be is told, and the next one follows.
+        // An absence that can't be entered is told, and the next one follows.
         if (entered.status === "UNEXPTED_ERROR") return entered as BasicResponse<never>;
       }
       await this.equip(person.id, sent);
@@ -188,11 +184,11 @@ export class EmployeesClass {
   /* Guest cards. */
 
   addGuest(identifier: number, terms: LendingTerms, guest: Guest): Promise<Outcome> {
-    return this.lend(identifier, terms, () => createUpdateGuest(guest, this.login));
+    return this.guestCards.lend(identifier, terms, () => createUpdateGuest(guest, this.login));
   }
 
   getIdentifierToEmployee(identifier: number, terms: LendingTerms, idEmployee: number): Promise<Outcome> {
-    return this.lend(identifier, terms, () => findEmployee(idEmployee));
+    return this.guestCards.lend(identifier, terms, () => findEmployee(idEmployee));
   }
 
   /* Lists. */
@@ -230,17 +226,6 @@ export class EmployeesClass {
 
   gatEmployeeHistory(id: number, page: PageQuery) {
     return models.EmployeeLog.read(id, page);
-  }
-
-  private lend(
-    identifier: number,
-    terms: LendingTerms,
-    findHolder: () => ReturnType<typeof findEmployee>,
-  ): Promise<Outcome> {
-    return models.connection.alone(async () => {
-      await checkUpdateIdentifier(identifier, terms, this.login);
-      return connectToIdentifier(identifier, await findHolder(), this.login);
-    });
   }
 
   private note(key: string, data: unknown, id: number): void {

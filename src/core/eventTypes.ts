@@ -15,47 +15,77 @@ export const colorEvent = {
 
 const { LIME, RED, YELLOW, AQUA, FUCHSIA, OLIVE, GRAY } = colorEvent;
 
-/** The numbers are stored in databases. */
+/** What follows the code in a record. */
+type Content =
+  | "address"
+  /** The address of a card that the controller knows. */
+  | "cell"
+  | "flags"
+  /** A card number. */
+  | "card";
+
+/** What is asked about the kinds of events. */
+type Trait =
+  /** The access journal is made from it. */
+  | "passage"
+  /** A card is presented. All other events can have a holder, but need none. */
+  | "holder"
+  /** A door that was opened so is passed by somebody who presented no card. */
+  | "cardless"
+  /** The door stayed locked. */
+  | "refusal";
+
+/** Databases have the number, and the records of controllers the codes. */
+function kind<const Number extends number, const Color extends string>(
+  number: Number,
+  codes: readonly number[],
+  color: Color,
+  holds: Content,
+  ...traits: Trait[]
+) {
+  return { number, codes, color, holds, traits };
+}
+
+type Kind = ReturnType<typeof kind>;
+
 export const events = {
-  EVENT_OPENED_WITH_BUTTON: { number: 0, codes: [0x00, 0x01], holds: "address", color: LIME },
-  EVENT_KEY_NOT_FOUND: { number: 1, codes: [0x02, 0x03], holds: "address", color: RED },
-  EVENT_KEY_FOUND_DOOR_UNLOCKED: { number: 2, codes: [0x04, 0x05], holds: "address", color: LIME },
-  EVENT_KEY_FOUND_ACCESS_DENIED: { number: 3, codes: [0x06, 0x07], holds: "address", color: YELLOW },
-  EVENT_OPENED_WITH_RS485: { number: 4, codes: [0x08, 0x09], holds: "address", color: YELLOW },
-  EVENT_DOOR_LOCKED: { number: 5, codes: [0x0a, 0x0b], holds: "address", color: RED },
-  EVENT_DOOR_HACKED: { number: 6, codes: [0x0c, 0x0d], holds: "address", color: RED },
-  EVENT_DOOR_FREE: { number: 7, codes: [0x0e, 0x0f], holds: "address", color: RED },
-  EVENT_ENTER_SUCCESS: { number: 8, codes: [0x10, 0x11], holds: "address", color: LIME },
-  EVENT_SENSOR1: { number: 9, codes: [0x12], holds: "flags", color: AQUA },
-  EVENT_SENSOR2: { number: 10, codes: [0x13], holds: "flags", color: AQUA },
-  EVENT_REBOOT: { number: 11, codes: [0x14], holds: "address", color: AQUA },
-  EVENT_POWER: { number: 12, codes: [0x15], holds: "flags", color: AQUA },
-  EVENT_BUTTON_LOCKED: { number: 13, codes: [0x16, 0x17], holds: "address", color: YELLOW },
-  EVENT_DUPLICATE_ENTER: { number: 14, codes: [0x1a, 0x1b], holds: "address", color: RED },
-  EVENT_TRIGGER_LOCKED: { number: 15, codes: [0x1c, 0x1d], holds: "address", color: LIME },
-  EVENT_TRIGGER_UNLOCKED: { number: 16, codes: [0x1e, 0x1f], holds: "address", color: LIME },
-  EVENT_DOOR_OPENED: { number: 17, codes: [0x20, 0x21], holds: "address", color: YELLOW },
-  EVENT_DOOR_CLOSED: { number: 18, codes: [0x22, 0x23], holds: "address", color: YELLOW },
-  EVENT_POWER_CONTROL: { number: 19, codes: [0x24], holds: "flags", color: AQUA },
-  EVENT_MODE_CHANGED: { number: 20, codes: [0x25], holds: "flags", color: AQUA },
-  EVENT_FIRE: { number: 21, codes: [0x26], holds: "flags", color: FUCHSIA },
-  EVENT_GUARD: { number: 22, codes: [0x27], holds: "flags", color: AQUA },
-  EVENT_GATEWAY_ENTER: { number: 23, codes: [0x30, 0x31], holds: "address", color: LIME },
-  EVENT_GATEWAY_LOCKED: { number: 24, codes: [0x32, 0x33], holds: "address", color: RED },
-  EVENT_GATEWAY_UNLOCKED: { number: 25, codes: [0x34, 0x35], holds: "address", color: LIME },
-  EVENT_ENTER_DENIED: { number: 26, codes: [0x36, 0x37], holds: "address", color: YELLOW },
-  EVENT_HOTEL_MODE_CHANGED: { number: 27, codes: [0x40], holds: "flags", color: OLIVE },
-  EVENT_HOTEL_CARDS_PROCESSING: { number: 28, codes: [0x41], holds: "flags", color: OLIVE },
-  EVENT_KEY_NUMBER: { number: 29, codes: [KEY_NUMBER], holds: "card", color: GRAY },
-  EVENT_ENTER_TIMEOUT: { number: 30, codes: [0x28, 0x29], holds: "address", color: YELLOW },
+  EVENT_OPENED_WITH_BUTTON: kind(0, [0x00, 0x01], LIME, "address", "passage", "cardless"),
+  EVENT_KEY_NOT_FOUND: kind(1, [0x02, 0x03], RED, "address", "passage", "refusal"),
+  EVENT_KEY_FOUND_DOOR_UNLOCKED: kind(2, [0x04, 0x05], LIME, "cell", "passage", "holder"),
+  EVENT_KEY_FOUND_ACCESS_DENIED: kind(3, [0x06, 0x07], YELLOW, "cell", "passage", "holder", "refusal"),
+  EVENT_OPENED_WITH_RS485: kind(4, [0x08, 0x09], YELLOW, "address", "passage", "cardless"),
+  EVENT_DOOR_LOCKED: kind(5, [0x0a, 0x0b], RED, "cell"),
+  EVENT_DOOR_HACKED: kind(6, [0x0c, 0x0d], RED, "address", "passage"),
+  EVENT_DOOR_FREE: kind(7, [0x0e, 0x0f], RED, "address", "passage"),
+  EVENT_ENTER_SUCCESS: kind(8, [0x10, 0x11], LIME, "cell", "passage", "holder"),
+  EVENT_SENSOR1: kind(9, [0x12], AQUA, "flags"),
+  EVENT_SENSOR2: kind(10, [0x13], AQUA, "flags"),
+  EVENT_REBOOT: kind(11, [0x14], AQUA, "address"),
+  EVENT_POWER: kind(12, [0x15], AQUA, "flags"),
+  EVENT_BUTTON_LOCKED: kind(13, [0x16, 0x17], YELLOW, "address"),
+  EVENT_DUPLICATE_ENTER: kind(14, [0x1a, 0x1b], RED, "cell", "passage", "holder", "refusal"),
+  EVENT_TRIGGER_LOCKED: kind(15, [0x1c, 0x1d], LIME, "cell"),
+  EVENT_TRIGGER_UNLOCKED: kind(16, [0x1e, 0x1f], LIME, "cell"),
+  EVENT_DOOR_OPENED: kind(17, [0x20, 0x21], YELLOW, "cell", "passage"),
+  EVENT_DOOR_CLOSED: kind(18, [0x22, 0x23], YELLOW, "address", "passage"),
+  EVENT_POWER_CONTROL: kind(19, [0x24], AQUA, "flags"),
+  EVENT_MODE_CHANGED: kind(20, [0x25], AQUA, "flags"),
+  EVENT_FIRE: kind(21, [0x26], FUCHSIA, "flags"),
+  EVENT_GUARD: kind(22, [0x27], AQUA, "flags"),
+  EVENT_GATEWAY_ENTER: kind(23, [0x30, 0x31], LIME, "cell"),
+  EVENT_GATEWAY_LOCKED: kind(24, [0x32, 0x33], RED, "cell"),
+  EVENT_GATEWAY_UNLOCKED: kind(25, [0x34, 0x35], LIME, "cell"),
+  EVENT_ENTER_DENIED: kind(26, [0x36, 0x37], YELLOW, "cell", "passage"),
+  EVENT_HOTEL_MODE_CHANGED: kind(27, [0x40], OLIVE, "flags"),
+  EVENT_HOTEL_CARDS_PROCESSING: kind(28, [0x41], OLIVE, "flags"),
+  EVENT_KEY_NUMBER: kind(29, [KEY_NUMBER], GRAY, "card"),
+  EVENT_ENTER_TIMEOUT: kind(30, [0x28, 0x29], YELLOW, "cell"),
 } as const;
 
 export type EventTypeName = keyof typeof events;
 
 const names = Object.keys(events) as EventTypeName[];
-export const namesByCode = new Map(
-  names.flatMap((name) => events[name].codes.map((code) => [code as number, name])),
-);
+export const namesByCode = new Map(names.flatMap((name) => events[name].codes.map((code) => [code, name])));
 
 function column<Column extends "number" | "color">(key: Column) {
   return Object.fromEntries(names.map((name) => [name, events[name][key]])) as {
@@ -74,3 +104,17 @@ export const EventTypeColor = {
     return names.includes(name as EventTypeName) ? colors[name as EventTypeName] : GRAY;
   },
 } as const;
+
+/* Each of these takes the number of a kind. */
+
+export const namesCard = asked(({ holds }) => holds === "cell");
+export const isPassage = asked(({ traits }) => traits.includes("passage"));
+export const needsHolder = asked(({ traits }) => traits.includes("holder"));
+export const isCardless = asked(({ traits }) => traits.includes("cardless"));
+export const isRefusal = asked(({ traits }) => traits.includes("refusal"));
+
+function asked(question: (kind: Kind) => boolean) {
+  const kinds = Object.values(events).filter(question);
+  const numbers = new Set<number | undefined>(kinds.map(({ number }) => number));
+  return (type?: number) => numbers.has(type);
+}

@@ -106,7 +106,7 @@ function decode(raw: Uint8Array, isWeigandMode: boolean): ControllerEvent {
     type: { code: number, name },
     source,
     sourceStr: EventSourceNum[source],
-    address: holds === "address" ? word : 0,
+    address: holds === "address" || holds === "cell" ? word : 0,
     flags: holds === "flags" ? word : 0,
   };
   return holds === "card"

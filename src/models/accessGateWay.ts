@@ -1,6 +1,7 @@
 import { Op } from "sequelize";
 import { EventType } from "../core/vantel_event_info.ts";
 import { Log } from "../utils/logger.ts";
+import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
@@ -14,7 +15,6 @@ import {
   reference,
   stamps,
 } from "./database/columns.ts";
-import { wholeNumber } from "./database/conditions.ts";
 import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
 import { allowedOrder } from "./database/order.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -29,7 +29,7 @@ const columns = {
   id: primaryKey(),
   /** The card read as one hexadecimal number, 0 for none. */
   number: bigint({ required: true }),
-  /** 0: the zone was entered; 1: it was left. */
+  /** 0 says that the zone was entered, and 1 that it was left. */
   direction: integer({ required: true }),
   /** A number of `EventType`. */
   type: integer({ required: true }),
@@ -54,7 +54,7 @@ export type AccessGateWayEventRow = Row<Columns>;
 
 /** What the events journal can be narrowed down to. */
 export interface JournalFilter {
-  /** Alone: later than it. With `toDate`: between the two, both included. */
+  /** Alone it asks for later records, and with `toDate` for those between the two, both included. */
   fromDate?: Maybe<number>;
   toDate?: Maybe<number>;
   selectedPersons?: Maybe<number[]>;
@@ -74,7 +74,7 @@ export interface PassagesFilter {
   toDate?: Maybe<number>;
   selectedPersons?: Maybe<number[]>;
   selectedZones?: Maybe<number[]>;
-  /** Count the passages that the door's sensor confirmed, not the doors unlocked. */
+  /** Whether the passages count that the door's sensor confirmed, and not the doors unlocked. */
   confirmedPassages?: Maybe<boolean>;
 }
 
@@ -85,6 +85,9 @@ interface HistoryRecord extends AccessGateWayEventRow {
 }
 
 const LONGEST_HISTORY = 100;
+
+/** The records of some two working days. */
+const RECENT_OF_EACH = 10;
 
 const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
 
@@ -121,12 +124,21 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
-  /** Each employee's last record is the one stored last, whatever its time. */
+  /**
+   * Each employee's last record is the one stored last, whatever its time. Most people have one among the newest; only of the
+   * others all records are looked through.
+   */
   getLastEventByWorker(employeeIds: number[]): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
-      const newest = await this.table.groups(["employeeId"], { employeeId: employeeIds });
-      if (newest.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
-      return ok(pulled, await this.table.find({ where: { id: newest.map(({ lastId }) => lastId) } }));
+      const newest = await this.table.newestOf("employeeId", RECENT_OF_EACH * employeeIds.length);
+      const others = employeeIds.filter((id) => !newest.has(id));
+      const older = await this.table.groups(["employeeId"], { employeeId: others });
+      const ids = [
+        ...employeeIds.flatMap((id) => newest.get(id) ?? []),
+        ...older.map(({ lastId }) => lastId),
+      ];
+      if (ids.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
+      return ok(pulled, await this.table.find({ where: { id: ids } }));
     });
   }
 
@@ -257,7 +269,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   /** Removes records that a controller with a wrong clock dated into the future. */
   async deleteWrongTimeEvents(deadline: number): Promise<BasicResponse<never> | undefined> {
     try {
-      const where = { time: { [Op.gte]: wholeNumber(deadline) } } as Where<Columns>;
+      const where = { time: { [Op.gte]: wholeNumber(deadline) ?? null } } as Where<Columns>;
       await this.table.deleteFirst(await this.table.count(where), where);
     } catch (error) {
       return errorFromModel(error);
@@ -280,16 +292,22 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   private get sortable() {
     const { table } = this;
     return {
-      ...({ time: "time", direction: "direction", number: "number", type: "type" } as const),
+      time: "time",
+      direction: "direction",
+      number: "number",
+      type: "type",
       "Controller.name": table.reached("cntrlId", "name"),
       "Employee.fullName": table.reached("employeeId", "fullName"),
       "Department.name": table.reached(
-        ...["employeeId", "DepartmentsHasEmployees.employeeId", "departmentsId", "name"],
+        "employeeId",
+        "DepartmentsHasEmployees.employeeId",
+        "departmentsId",
+        "name",
       ),
       "Entity.name": table.reached("entityId", "name"),
       "PassPoint.EntityOutside.name": table.reached("passPointId", "outsideEntitysId", "name"),
       "PassPoint.EntityInside.name": table.reached("passPointId", "insideEntityId", "name"),
-    };
+    } as const;
   }
 
   private async withPeople(records: AccessGateWayEventRow[]): Promise<HistoryRecord[]> {

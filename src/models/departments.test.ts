@@ -76,7 +76,7 @@ onBothEngines((database) => {
     const employeeId = await addMember("Anna", "department", id);
     await Parameter.changeAccess({ employeeId, accessTypeSource: "ever" });
     const events = listenTo(Employee);
-    vi.spyOn(Parameter.table, "insert").mockRejectedValueOnce(new Error("disk full"));
+    vi.spyOn(Parameter.table, "insertAll").mockRejectedValueOnce(new Error("disk full"));
     expect(await Employee.deleteDepartment(id)).toMatchObject({ status: "UNEXPTED_ERROR" });
     expect(await Employee.pullProps(employeeId)).toMatchObject({ data: { accessTypeSource: "department" } });
     expect(await Parameter.getByEmployee(employeeId)).toMatchObject({ data: [{ accessTypeSource: "ever" }] });

@@ -124,11 +124,11 @@ export class Employee extends EmployeeQueries {
       const members = await membersOf(this.models, [departmentId]);
       if (members.length === 0) return failure("ERROR", "No found department.", []);
       const where = { id: members, accessTypeSource: "department" };
-      for (const { id } of await this.table.find({ columns: ["id"], where })) {
-        unwrap(await this.models.Parameter.replaceAccess({ employeeId: id }, noAccess));
-        const message = "Update parameters after delete departaments";
-        await this.events.tell("PARAMETER_UPDATE", ok(message, { employeeId: id }));
-      }
+      const followers = await this.table.ids({ where });
+      unwrap(await this.models.Parameter.replaceAccess({ employeeId: followers }, noAccess));
+      const message = "Update parameters after delete departaments";
+      for (const employeeId of followers)
+        await this.events.tell("PARAMETER_UPDATE", ok(message, { employeeId }));
       return ok("Delete department done successfuly.");
     }, reduceModelResponse);
   }

@@ -99,33 +99,38 @@ export class Parameter extends ExchangeableModel<Columns> {
   }
 
   /**
-   * Gives an employee or a department the rules of its settings, all or none: a rule for one zone that is taken for a
-   * rule for all of them would open every door. Zones that the settings don't name keep theirs. Whoever calls this tells
-   * the listeners, in the same transaction.
+   * Gives people or a department the rules of their settings, all or none: a rule for one zone that is taken for a rule
+   * for all of them would open every door. Zones that the settings don't name keep theirs. Whoever calls this tells the
+   * listeners, in the same transaction.
    */
   replaceAccess(
-    ...[owner, settings]:
-      | [employee: { employeeId: number }, AccessSettings]
+    ...[owners, settings]:
+      | [people: { employeeId: number | number[] }, AccessSettings]
       | [department: { departmentId: number }, DepartmentAccess]
   ): Promise<BasicResponse<undefined>> {
     const { Department, Employee, connection } = this.models;
-    const place = { employeeId: null, departmentId: null, ...owner };
+    const places: { employeeId: number | null; departmentId: number | null }[] =
+      "employeeId" in owners
+        ? [owners.employeeId].flat().map((employeeId) => ({ employeeId, departmentId: null }))
+        : [{ ...owners, employeeId: null }];
+    const owned = { employeeId: null, departmentId: null, ...owners };
     return connection.save(async () => {
       const source = { accessTypeSource: settings.accessType };
       const changed =
-        "employeeId" in owner
-          ? await Employee.table.update(source, { id: owner.employeeId })
-          : await Department.table.update(source, { id: owner.departmentId });
-      if (!changed) return failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
+        "employeeId" in owners
+          ? await Employee.table.update(source, { id: owners.employeeId })
+          : await Department.table.update(source, { id: owners.departmentId });
+      if (changed < places.length) return failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
+      const insert = (entityId: number | null, access: ZoneAccess) =>
+        this.table.insertAll(places.map((place) => ({ ...place, entityId, ...ruleOf(access) })));
       if (settings.accessType === "entity") {
         const zones = new Map(settings.objectsSettings.map((zone) => [zone.id, zone]));
-        await this.table.delete({ ...place, entityId: [...zones.keys()] });
-        await this.table.delete({ ...place, entityId: null });
-        const rules = Array.from(zones, ([entityId, access]) => ({ ...place, entityId, ...ruleOf(access) }));
-        await this.table.insertAll(rules);
+        await this.table.delete({ ...owned, entityId: [...zones.keys()] });
+        await this.table.delete({ ...owned, entityId: null });
+        for (const [entityId, access] of zones) await insert(entityId, access);
       } else {
-        await this.table.delete(place);
-        if (settings.accessType === "allow") await this.table.insert({ ...place, ...ruleOf(settings) });
+        await this.table.delete(owned);
+        if (settings.accessType === "allow") await insert(null, settings);
       }
       return ok("Replace access done successfully");
     }, reduceModelResponse);

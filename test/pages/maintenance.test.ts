@@ -66,7 +66,7 @@ describe("a schedule", () => {
     expect(await part("Hour").inputValue()).toBe("2");
     const changes = watchChanges();
     await own.click();
-    await page.getByLabel("Off").check();
+    await page.getByLabel("Off", { exact: true }).check();
     await expect.poll(() => changes).toEqual([{ backup_system_state: "DISACTIVE" }]);
   });
 
@@ -77,7 +77,7 @@ describe("a schedule", () => {
     const answerFirst = await holdBack(page, /\/backup\/validate$/);
     const changes = watchChanges();
     await part("Hour").fill("5");
-    await page.getByLabel("Switched off").check();
+    await page.getByLabel("Off", { exact: true }).check();
     await answerFirst();
     await page.getByLabel("Once a week").check();
     await expect.poll(schedule).toEqual(["0 0 * * 0", "ACTIVE"]);

@@ -1,4 +1,5 @@
 import { isOk } from "../../utils/response.ts";
+import { namesCard } from "../eventTypes.ts";
 import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
 import { cardSize, isEmptyCardCell } from "./cardCells.ts";
@@ -24,23 +25,6 @@ export interface ReadRecords {
 }
 
 type DatedRecord = JournalRecord & { epochTime: number };
-
-/** Events with the address of a card that the controller knows. */
-const cardTypes: readonly number[] = [
-  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
-  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
-  EventType.EVENT_DOOR_LOCKED,
-  EventType.EVENT_ENTER_SUCCESS,
-  EventType.EVENT_TRIGGER_LOCKED,
-  EventType.EVENT_TRIGGER_UNLOCKED,
-  EventType.EVENT_DOOR_OPENED,
-  EventType.EVENT_DUPLICATE_ENTER,
-  EventType.EVENT_GATEWAY_ENTER,
-  EventType.EVENT_GATEWAY_LOCKED,
-  EventType.EVENT_GATEWAY_UNLOCKED,
-  EventType.EVENT_ENTER_DENIED,
-  EventType.EVENT_ENTER_TIMEOUT,
-];
 
 /** Finds out the card and the time of each new record, and hands them on to be stored. */
 export async function preapareAndPushEvents(
@@ -132,7 +116,7 @@ class PresentedCards {
       this.last = cardNumber(record, this.controller);
       return this.last;
     }
-    if (cardTypes.includes(code)) {
+    if (namesCard(code)) {
       // After the passage the card has nothing to do with the door any more.
       if (code === EventType.EVENT_ENTER_SUCCESS) this.last = null;
       return card ?? this.readCode(record);
@@ -176,7 +160,7 @@ function codeText(bytes: Iterable<number>): string {
 function prepare(controller: Controller, record: DatedRecord, code: string | null): PreparedEvent {
   const { id, inverseDirection, utcTimeZone } = controller.props;
   const { type, flags, addrInBank, address, source, epochTime } = record;
-  const isOfKnownCard = cardTypes.includes(type.code) && address >= CARDS_BASE_ADDRESS;
+  const isOfKnownCard = namesCard(type.code) && address >= CARDS_BASE_ADDRESS;
   return {
     cntrlId: id,
     code,

@@ -3,7 +3,8 @@ import { groupBy } from "../../utils/groupBy.ts";
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
-import { type ControllerEvent, EventType } from "../vantel_event_info.ts";
+import { isPassage } from "../eventTypes.ts";
+import type { ControllerEvent } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
@@ -42,26 +43,6 @@ const MOST_WAITING = 10_000;
 /** The first pause before another attempt. Each is twice as long as the one before, up to the longest. */
 const RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 16_000;
-
-/** What the access journal is made from. */
-const accessTypes: readonly number[] = [
-  EventType.EVENT_OPENED_WITH_BUTTON,
-  EventType.EVENT_KEY_NOT_FOUND,
-  EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
-  EventType.EVENT_KEY_FOUND_ACCESS_DENIED,
-  EventType.EVENT_OPENED_WITH_RS485,
-  EventType.EVENT_DOOR_HACKED,
-  EventType.EVENT_DOOR_FREE,
-  EventType.EVENT_ENTER_SUCCESS,
-  EventType.EVENT_DUPLICATE_ENTER,
-  EventType.EVENT_DOOR_OPENED,
-  EventType.EVENT_DOOR_CLOSED,
-  EventType.EVENT_ENTER_DENIED,
-];
-
-export function isAccessEventType(code: number): boolean {
-  return accessTypes.includes(code);
-}
 
 /**
  * Brings the events of one controller into our tables, and those about the door to the access gateway, in their order
@@ -204,7 +185,7 @@ export class JournalStore {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
         if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
-        const aboutDoor = events.filter(({ type }) => isAccessEventType(type.code));
+        const aboutDoor = events.filter(({ type }) => isPassage(type.code));
         this.kept = await accessGate.keep(await this.withWholeNumbers(aboutDoor));
         return ok("Event processing done");
       }),

@@ -25,6 +25,12 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
   return next;
 }
 
+/** Whether doors behind a lost line may still be locked in a fire, or open for everybody after it. */
+export function isLineAwaited({ controllersManager, internalMode }: ConvertorClass): boolean {
+  if (internalMode === ConverteMode.FIRE) return true;
+  return [...controllersManager.listMap.values()].some((one) => one.fireOffPending && isTold(one, false));
+}
+
 /** A stranger can be in evacuation in the place of a door that was there before. */
 function isTold({ props }: Controller, isFire: boolean): boolean {
   return props.inSystem ? props.state === ControllerStates.ACTIVE : !isFire;

@@ -2,6 +2,7 @@ import { describe } from "../../utils/transportError.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import type { ConverterStatus } from "../vantelTypes.ts";
+import { isLineAwaited } from "./evacuation.ts";
 import { log } from "./log.ts";
 
 const SUB_MODULE = "PROC_HANDLER";
@@ -12,6 +13,7 @@ export async function keepLineOpen(converter: ConvertorClass, client: VantelClie
   const { line, reconnection } = converter;
   if (connState !== converter.status) followState(converter, connState);
   if (connState === "CONNECTED") return client.isStarted;
+  reconnection.isPressing = isLineAwaited(converter);
   if (connState === "CONNECTING" || !reconnection.isDue) return false;
 
   // The quick attempts that follow a failure are not told: the failure itself was.

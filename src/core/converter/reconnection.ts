@@ -12,7 +12,7 @@ export class Reconnection {
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
-  /** There is a fire, and the doors behind the line may still be locked. */
+  /** Doors behind the line have to hear of a fire, or of its end. */
   isPressing = false;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;

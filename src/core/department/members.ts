@@ -1,4 +1,4 @@
-import { type AccessSettings, noAccess } from "../../models/parameters.ts";
+import { noAccess } from "../../models/parameters.ts";
 import type { Models } from "../../models/registry.ts";
 import { unwrap } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
@@ -10,33 +10,35 @@ export interface MemberChanges {
   forUnassignee?: readonly number[];
 }
 
-/** Moves them all, or throws why somebody can't be moved. It belongs into a transaction. */
+/**
+ * Moves them all, or throws why somebody can't be moved. Whoever comes follows the rules of the department from then on, and
+ * whoever leaves has none. It belongs into a transaction, and takes few statements however many they are.
+ */
 export async function editMembers(
   models: Models,
-  departmentId: number,
+  departmentsId: number,
   { forAssigneeEmp = [], forUnassignee = [] }: MemberChanges,
   login: string,
 ): Promise<void> {
-  for (const id of forUnassignee) await moveEmployee(models, id, undefined, login);
-  for (const id of forAssigneeEmp) await moveEmployee(models, id, departmentId, login);
-}
-
-/** Out of every department and, if one is given, into that one. Its rules hold from then on, and else none. */
-async function moveEmployee(
-  { DepartmentsHasEmployee, Parameter }: Models,
-  employeeId: number,
-  departmentsId: number | undefined,
-  login: string,
-): Promise<void> {
-  const note = (key: MessageKey, data: unknown) => __ResponseAction.employeeLog(key, data, login, employeeId);
-  const access: AccessSettings = departmentsId ? { accessType: "department" } : noAccess;
-  await DepartmentsHasEmployee.table.delete({ employeeId });
-  unwrap(await Parameter.replaceAccess({ employeeId }, access));
-  note("EMPLOYEE_DEPARTMENTS_REMOVED_OK", { employeeId });
-  if (departmentsId)
-    note(
-      "EMPLOYEE_DEPARTMENT_ADD_OK",
-      await DepartmentsHasEmployee.table.insert({ employeeId, departmentsId }),
-    );
-  unwrap(await Parameter.eventUpdate({ employeeId }));
+  const { DepartmentsHasEmployee, Parameter } = models;
+  const assigned = new Set(forAssigneeEmp);
+  const coming = [...assigned];
+  const leaving = [...new Set(forUnassignee.filter((id) => !assigned.has(id)))];
+  const all = [...leaving, ...coming];
+  if (all.length === 0) return;
+  await DepartmentsHasEmployee.table.delete({ employeeId: all });
+  unwrap(await Parameter.replaceAccess({ employeeId: leaving }, noAccess));
+  unwrap(await Parameter.replaceAccess({ employeeId: coming }, { accessType: "department" }));
+  const links = await DepartmentsHasEmployee.table.insertAll(
+    coming.map((employeeId) => ({ employeeId, departmentsId })),
+  );
+  const linkOf = new Map(links.map((link) => [link.employeeId, link]));
+  for (const employeeId of all) {
+    const note = (key: MessageKey, data: unknown) =>
+      __ResponseAction.employeeLog(key, data, login, employeeId);
+    note("EMPLOYEE_DEPARTMENTS_REMOVED_OK", { employeeId });
+    const link = linkOf.get(employeeId);
+    if (link) note("EMPLOYEE_DEPARTMENT_ADD_OK", link);
+    unwrap(await Parameter.eventUpdate({ employeeId }));
+  }
 }

@@ -5,7 +5,7 @@ import { ModuleLog } from "../moduleLog.ts";
 import type { Period } from "./calendar.ts";
 
 export interface MovementParams extends Period, Pick<JournalQuery, "offset" | "limit" | "order"> {
-  /** Without one, everybody. */
+  /** Without one the report is about everybody. */
   departmentId?: number;
   includeSubDepartments?: boolean;
   selectedPersons?: number[];
@@ -20,7 +20,9 @@ export class MovementClass {
     const made = await attempt(async () => {
       const { departmentId, includeSubDepartments, selectedPersons, ...choices } = params;
       const people = await models.DepartmentsHasEmployee.pullEmployees({
-        ...{ DepartmentId: departmentId, includeSubDepartments, sEmployeesId: selectedPersons },
+        DepartmentId: departmentId,
+        includeSubDepartments,
+        sEmployeesId: selectedPersons,
       });
       const { offset, limit, order = [["time", "desc"]], ...where } = choices;
       const query = { offset, limit, order, where: { ...where, selectedPersons: people?.map(Number) } };

@@ -25,9 +25,9 @@ export interface Timesheet {
   request: TimesheetRequest;
   /** The keys of the days, the latest first. */
   calendar: number[];
-  /** With the people on other pages. */
+  /** The number includes the people on other pages. */
   recordsTotal: number;
-  /** In their order. Each part is worked out when it is taken: everybody at once would fill the memory. */
+  /** Each part is worked out when it is taken: everybody at once would fill the memory. */
   parts: AsyncIterable<TimesheetRow[]>;
 }
 
@@ -36,9 +36,9 @@ const LARGEST_PART = 30_000;
 
 const log = new ModuleLog("TIMESHEET_CLASS");
 
-/** When people came and left, how long they worked, and what it pays. */
+/** Finds out when people came and left, how long they worked, and what it pays. */
 export class TimesheetClass {
-  /** By department, so that all its people are measured alike, and what is wrong with its hours is told once. */
+  /** Each department has one, so that its people are measured alike, and what is wrong with its hours is told once. */
   private readonly shifts = new Map<number | undefined, ShiftClass>();
   private readonly tariffing = new TariffingClass();
 
@@ -53,7 +53,10 @@ export class TimesheetClass {
       const size = request.page ? ids.length : Math.ceil(LARGEST_PART / Math.max(days.length, 1));
       const parts = this.parts(ids, size, request);
       return ok("The people of the report are known", {
-        ...{ request, calendar: days.toReversed(), recordsTotal, parts },
+        request,
+        calendar: days.toReversed(),
+        recordsTotal,
+        parts,
       });
     });
     log.outcome("MAKE", made, "report");
@@ -73,7 +76,7 @@ export class TimesheetClass {
     }
   }
 
-  /** Department by department. One that can't be worked out is left out. */
+  /** A department that can't be worked out is left out. */
   private async workOut(
     data: TimesheetData,
     request: TimesheetRequest,
@@ -119,7 +122,7 @@ export class TimesheetClass {
   }
 }
 
-/** By the hours of the department. It throws when they can't be any. */
+/** Measures by the hours of the department. It throws when they can't be any. */
 function shiftOf(
   departmentId: number | undefined,
   { departments }: TimesheetData,

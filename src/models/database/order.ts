@@ -42,7 +42,7 @@ export function orderText(
 
 /**
  * The column at the end of a path of references. A step "PassPoints.controllerId" goes the other way, to the first
- * row there that refers to this one.
+ * row there that refers to this one. PostgreSQL gives it as a text.
  */
 export function reachedColumn(
   model: ModelStatic<Model>,
@@ -62,8 +62,13 @@ export function reachedColumn(
   const [table = "", key] = step.includes(".") ? step.split(".") : [referredTable(model, step)];
   const next = (model.sequelize as Sequelize).model(table);
   const value = reachedColumn(next, rest, isSqlite, depth + 1);
-  const link = key ? `"${there}"."${key}" = "${here}"."id"` : `"${there}"."id" = "${here}"."${step}"`;
-  return `(SELECT ${value} FROM "${table}" AS "${there}" WHERE ${link} ORDER BY "${there}"."id" LIMIT 1)`;
+  const from = `FROM "${table}" AS "${there}"`;
+  const met = `"${there}"."${key ?? "id"}"`;
+  const own = `"${here}"."${key ? "id" : step}"`;
+  if (isSqlite) return `(SELECT ${value} ${from} WHERE ${met} = ${own} ORDER BY "${there}"."id" LIMIT 1)`;
+  // PostgreSQL would run that for each row again. This it runs once, and looks the values up: of two the last one stays.
+  const values = `jsonb_object_agg(${met}, ${value} ORDER BY "${there}"."id" DESC)`;
+  return `((SELECT ${values} ${from} WHERE ${met} IS NOT NULL) ->> ${own}::text) COLLATE "C"`;
 }
 
 function referredTable(model: ModelStatic<Model>, column: string): string {

@@ -15,7 +15,7 @@ const STAGES = [
   ["write", "write"],
 ] as const;
 
-/** Of stages that a failure before them has kept from running. It is told with that one. */
+/** The error of a stage that a failure before it has kept from running. It is told with that one. */
 const STAGE_SKIP_ERROR = "SKIP_ERROR";
 
 const columns = [
@@ -67,7 +67,7 @@ export async function syncLogWorkbook(
   return bytes;
 }
 
-/** Without what no sheet can have in its name. */
+/** Leaves out what no sheet can have in its name. */
 export function sheetName(title: string): string {
   const name = title
     .replace(/[\\/*?:[\]]/g, " ")
@@ -76,7 +76,7 @@ export function sheetName(title: string): string {
   return name || SHEET_NAME;
 }
 
-/** "05.03.2024 14:07:09", on the clock of the server. */
+/** The time on the clock of the server, as "05.03.2024 14:07:09". */
 function timeText(time: number): string {
   const date = new Date(time);
   const day = [date.getDate(), date.getMonth() + 1, date.getFullYear()];
@@ -91,16 +91,24 @@ function* rowsOf(records: readonly SyncLogRecord[], language: ReportLanguage): G
   for (const { time, controllerName, controllerSerial, mode, user, action, details } of records) {
     const told: Details = typeof details === "object" && details !== null ? details : {};
     yield [
-      ...[timeText(time), controllerName, controllerSerial, text(`mode.${mode}`) || mode],
-      ...[mode === "AUTO" ? text("systemUser") : user, text(`action.${action}`) || action],
-      ...[told.identifiers, told.written, told.deleted, told.failed, told.status],
-      ...[action === "SUCCESS" || action === "ERROR" ? counters(told, language) : null],
+      timeText(time),
+      controllerName,
+      controllerSerial,
+      text(`mode.${mode}`) || mode,
+      mode === "AUTO" ? text("systemUser") : user,
+      text(`action.${action}`) || action,
+      told.identifiers,
+      told.written,
+      told.deleted,
+      told.failed,
+      told.status,
+      action === "SUCCESS" || action === "ERROR" ? counters(told, language) : null,
       errors(told, language),
     ];
   }
 }
 
-/** "Schedule: 3/3; Preparation: 1/1" */
+/** The progress of each stage, as "Schedule: 3/3; Preparation: 1/1". */
 function counters(details: Details, language: ReportLanguage): string {
   return STAGES.flatMap(([name, key]) => {
     const { progress = 0, total } = details[name] ?? {};

@@ -18,7 +18,7 @@ const chosenIds = (sent: unknown) => choice(sent) ?? null;
 
 const refused = refusal("ERROR_INVALID_PARAMETER", "Wrong incoming data");
 
-/** Whose days can be drawn, and which. */
+/** Tells whose days can be drawn, and which. */
 router.post(
   "/reports/charts/department/:idDepartment/from/:fromDate/to/:toDate",
   route("CHARTS", "PULL_PARAMS_FOR_CHART_BY_ENTITYS", "exceptions", async ({ params, body }) => {
@@ -54,7 +54,7 @@ const returned = {
   calendar: choice,
 };
 
-/** One day of one person, zone by zone. */
+/** Shows one day of one person, zone by zone. */
 router.post(
   "/reports/chart/by/entitys/byEmployee/:sEmployee/byDate/:date",
   route("CHARTS", "CHART_BY_ENTITYS_EMPLOYEE", "exceptions", async ({ params, body }) => {
@@ -68,12 +68,14 @@ router.post(
 );
 
 const dayChart = {
-  ...{ date: whole, sEmployee: whole },
+  date: whole,
+  sEmployee: whole,
   zone: oneOf(true, false),
-  ...{ selectedEntitys: chosenIds, selectedCntrlrs: chosenIds },
+  selectedEntitys: chosenIds,
+  selectedCntrlrs: chosenIds,
 };
 
-/** When the members of a department came and left. */
+/** Shows when the members of a department came and left. */
 router.post(
   "/reports/chart/ranges/department/:idDepartment/from/:fromDate/to/:toDate",
   route("CHARTS", "RANGES_CHART", "exceptions", async ({ params, body }) => {
@@ -82,8 +84,11 @@ router.post(
     const { workZoneState, ...chosen } = recordOf({ ...params, ...body }, rangesChart, refused);
     const { selectedPersons, selectedEntitys, selectedCntrlrs, ...others } = chosen;
     const prms = {
-      ...{ ...others, workZoneFlag: workZoneState },
-      ...{ sEmployee: selectedPersons, sEntitys: selectedEntitys, sControllers: selectedCntrlrs },
+      ...others,
+      workZoneFlag: workZoneState,
+      sEmployee: selectedPersons,
+      sEntitys: selectedEntitys,
+      sControllers: selectedCntrlrs,
     };
     const request = { type: CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART, prms };
     return chartAnswer(await new ChartsStrategyClass().build(request), {
@@ -96,9 +101,13 @@ router.post(
 const isYes = (sent: unknown) => sent === "yes";
 
 const rangesChart = {
-  ...{ ...period, idDepartment: given },
-  ...{ selectedPersons: chosenIds, selectedEntitys: chosenIds, selectedCntrlrs: chosenIds },
-  ...{ workZoneState: isYes, includeDelPersons: isYes },
+  ...period,
+  idDepartment: given,
+  selectedPersons: chosenIds,
+  selectedEntitys: chosenIds,
+  selectedCntrlrs: chosenIds,
+  workZoneState: isYes,
+  includeDelPersons: isYes,
   calendar: choice,
   utcOffset: anything,
 };

@@ -24,7 +24,7 @@ const keys = {
 
 const failed = "REPORTS_MOVEMENTS_GET_ERROR_EXPORT_DATA";
 
-/** For a table that the browser fills page by page. */
+/** The browser fills its table page by page. */
 router.get(
   "/reports/movements/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_GET_MOVEMENTS", "failures", async ({ params, query }) => {
@@ -34,7 +34,8 @@ router.get(
     if (!isOk(table)) return resultAnswer(table, keys);
     const { order } = table.data;
     const prms = {
-      ...{ ...recordOf(params, period, refused), ...recordOf(query, filter, refused) },
+      ...recordOf(params, period, refused),
+      ...recordOf(query, filter, refused),
       ...possiblePage(start, length),
       order: order.length > 0 ? order : undefined,
     };
@@ -42,7 +43,7 @@ router.get(
   }),
 );
 
-/** As a workbook, with all rows. */
+/** The workbook has all rows. */
 router.get(
   "/reports/xlsx/movements/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_MOVEMENTS_XLSX", "failures", (request) => {

@@ -21,7 +21,7 @@ const keys = {
   UNEXPTED_ERROR: "REPORTS_TIMESHEET_GET_ERROR_UNEXPTED",
 } as const;
 
-/** For the screen, page by page. */
+/** The screen shows the timesheet page by page. */
 router.post(
   "/reports/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET", "failures", (request) => {
@@ -29,14 +29,16 @@ router.post(
     const { offset, limit } = recordOf(request.body, page, refused);
     const { generalRate, ...choices } = choicesOf(request, request.body, refused);
     const prms = {
-      ...{ ...choices, offset: offset ?? undefined, limit: limit ?? undefined },
+      ...choices,
+      offset: offset ?? undefined,
+      limit: limit ?? undefined,
       generalRate: generalRate || undefined,
     };
     return reportAnswer({ type: REPORT_TYPE.TIMESHEET, prms }, keys);
   }),
 );
 
-/** As a workbook, with everybody. */
+/** The workbook has everybody. */
 router.get(
   "/reports/xlsx/timesheet/department/:idDepartment/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TIMESHEET_XLSX", "failures", (request) => {
@@ -69,7 +71,9 @@ function choicesOf({ params }: Request, sent: unknown, refused: Answer) {
   const { idDepartment, fromDate, toDate } = recordOf(params, place, refused);
   const chosen = recordOf(sent, choices, refused);
   return {
-    ...{ fromDate, toDate, sDepartmentId: idDepartment },
+    fromDate,
+    toDate,
+    sDepartmentId: idDepartment,
     includeSubDepartments: chosen.includeSubDepartments,
     groupByDepartments: chosen.groupByDepartments,
     deleteEmployeeFlag: chosen.includeDelPersons,

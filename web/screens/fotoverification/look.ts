@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
-import { EventType, EventTypeColor, type EventTypeName } from "../../../src/core/eventTypes.ts";
+import { EventType, EventTypeColor, isRefusal } from "../../../src/core/eventTypes.ts";
 import type { Snapshot } from "../../../src/routes/fotoVerificationController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
@@ -16,13 +16,6 @@ const LONG = 255;
 
 const EVENTS_SOURCE_TYPES: Record<number, string> = { 0: "inside", 1: "outside" };
 
-/** The door stayed locked. */
-const refusals: readonly (EventTypeName | undefined)[] = [
-  "EVENT_KEY_NOT_FOUND",
-  "EVENT_KEY_FOUND_ACCESS_DENIED",
-  "EVENT_DUPLICATE_ENTER",
-];
-
 /** The card of who passes now, to be read from some distance. */
 export function drawCard(passage?: Passage): void {
   const texts = LANG_FILE.fotoverificationPage.verificationBox;
@@ -31,7 +24,7 @@ export function drawCard(passage?: Passage): void {
   card.style.setProperty("--colour", snapshot ? colourOf(snapshot) : null);
   render(
     html`
-      ${snapshot && isRefused(snapshot) ? html`<div class="passage-refusal">${texts.refused}</div>` : nothing}
+      ${isRefusal(snapshot?.directionType) ? html`<div class="passage-refusal">${texts.refused}</div>` : nothing}
       <div class="passage-name ${snapshot ? "" : "is-empty"}">${nameOf(snapshot) || texts.fullName}</div>
       <div class="passage-post">
         ${trunc(snapshot?.position ?? "")} <small>${trunc(snapshot?.department ?? "")}</small>
@@ -126,11 +119,7 @@ function eventText({ directionType }: Snapshot): string {
   return textUnder(LANG_FILE.vantelEventInfo, EventType.getNameByCode(directionType)) ?? "";
 }
 
-function isRefused({ directionType }: Snapshot): boolean {
-  return refusals.includes(EventType.getNameByCode(directionType));
-}
-
-/** The one that the event log gives it. */
+/** An event has the same colour as in the event log. */
 function colourOf({ directionType }: Snapshot): string {
   return EventTypeColor.getColorByType(EventType.getNameByCode(directionType));
 }

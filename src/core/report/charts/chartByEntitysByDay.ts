@@ -17,7 +17,7 @@ export interface DayChartParams {
   date: number;
   /** Whether only work zones count. */
   zone: boolean;
-  /* Null for all. */
+  /* Each of these is null when nothing is left out. */
   selectedEntitys: number[] | null;
   selectedCntrlrs: number[] | null;
 }
@@ -25,7 +25,7 @@ export interface DayChartParams {
 /** An empty record stands for what wasn't found. */
 export interface DayChart {
   employeeFullInfo: Partial<Pick<DetailedEmployee, "id" | "fullName" | "shortName">>;
-  /** Of the zones with a period. */
+  /** Only zones in which somebody has stayed are listed. */
   entitysInfo: Record<number, Pick<EntityRow, "name" | "color">>;
   historyByEvents: Partial<DayHistory>;
   params: Partial<JournalQuery>;
@@ -35,19 +35,23 @@ export interface DayChart {
 
 interface JournalQuery extends Period {
   sEmployee: number[];
-  /** Empty or null for all. */
+  /** A list that is empty or null leaves nothing out. */
   sEntitys: number[] | null;
   sControllers: number[] | null;
 }
 
 const nothing: DayChart = {
-  ...{ employeeFullInfo: {}, entitysInfo: {}, historyByEvents: {} },
-  ...{ params: {}, schedule: {}, workZones: {} },
+  employeeFullInfo: {},
+  entitysInfo: {},
+  historyByEvents: {},
+  params: {},
+  schedule: {},
+  workZones: {},
 };
 
 const log = new ModuleLog("CHART_BY_ENTITY_CLASS");
 
-/** One day of one person, zone by zone. */
+/** Shows one day of one person, zone by zone. */
 export class ChartsByEntitysByDayClass {
   /** A failure that finds nothing has what the chart shows all the same. */
   async make(params: DayChartParams): Promise<BasicResponse<DayChart>> {
@@ -69,7 +73,10 @@ export class ChartsByEntitysByDayClass {
     const span = { fromDate: date, toDate: date + MILLISECONDS_IN_DAY };
     const choices = { sEntitys: selectedEntitys, sControllers: selectedCntrlrs };
     const chart: DayChart = {
-      ...{ ...nothing, employeeFullInfo: { id, fullName, shortName }, schedule: schedule ?? {}, workZones },
+      ...nothing,
+      employeeFullInfo: { id, fullName, shortName },
+      schedule: schedule ?? {},
+      workZones,
       params: { ...span, sEmployee: [id], ...choices },
     };
     const sEntitys = zone ? desiredZones(selectedEntitys, workZones) : selectedEntitys;

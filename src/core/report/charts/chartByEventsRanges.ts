@@ -10,14 +10,14 @@ import { workZoneList, type ZoneList } from "./zones.ts";
 
 export interface RangesChartParams extends Period {
   idDepartment: number;
-  /* Null for all. */
+  /* Each of these is null when nothing is left out. */
   sEmployee: number[] | null;
   sEntitys: number[] | null;
   sControllers: number[] | null;
   /** Whether only work zones count. */
   workZoneFlag: boolean;
   includeDelPersons: boolean;
-  /* For the screen alone, which can't do without the days. */
+  /* Only the screen needs these. It can't do without the days. */
   calendar?: number[];
   utcOffset?: unknown;
 }
@@ -25,7 +25,7 @@ export interface RangesChartParams extends Period {
 /** An empty record stands for what wasn't found. */
 export interface RangesChart {
   department: { idDepartment: number; shedule: Schedule; isNight: boolean } | Record<string, never>;
-  /** By name. The keys are the positions. */
+  /** People are sorted by name. The keys are their positions. */
   employeesInfo: Record<number, EmployeeRanges>;
   prms: RangesChartParams | Record<string, never>;
 }
@@ -41,7 +41,7 @@ const nothing: RangesChart = { department: {}, employeesInfo: {}, prms: {} };
 
 const log = new ModuleLog("CHART_BY_EVENTS_RANGES");
 
-/** Between which times of day each member of a department came and left. */
+/** Shows between which times of day each member of a department came and left. */
 export class ChartsByEventsRangesClass {
   /** A failure that finds nothing has what the chart shows all the same. */
   async make(prms: RangesChartParams): Promise<BasicResponse<RangesChart>> {
@@ -62,12 +62,15 @@ export class ChartsByEventsRangesClass {
     if (!read) return failure("ERROR_NOT_FOUND", "Not enogth data for create chart", nothing);
 
     const people = read.employees.map((employee) => ({
-      ...{ id: employee.id, fullName: employee.fullName },
+      id: employee.id,
+      fullName: employee.fullName,
       workZones: workZoneFlag ? workZoneList(employee) : [],
       passes: new Map() as PassesByDay,
     }));
     const chartOf = (employeesInfo: EmployeeRanges[]): RangesChart => ({
-      ...{ department: { idDepartment, shedule, isNight }, employeesInfo: { ...employeesInfo }, prms },
+      department: { idDepartment, shedule, isNight },
+      employeesInfo: { ...employeesInfo },
+      prms,
     });
     if (!(await eachPass(people, prms, prms, ({ passes }, pass) => addPass(passes, pass)))) {
       const withoutRanges = people.map(({ passes, ...employee }) => ({ ...employee, periodRanges: {} }));

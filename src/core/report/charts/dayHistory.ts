@@ -4,13 +4,13 @@ import { offDutyGap } from "../offDutyGap.ts";
 import type { Pass } from "../types.ts";
 import { isEveryZone, type ZoneList } from "./zones.ts";
 
-/** Null where there is no such pass. */
+/** A time is null where there is no such pass. */
 export interface DayHistory extends Times {
-  /** In each zone, from door time to door time. */
+  /** The stays in each zone last from door time to door time. */
   periodsByEntity: Record<number, [from: number, to: number][]>;
 }
 
-/** Door times; times of day in a department that works by night. */
+/** These are door times, or times of day in a department that works by night. */
 interface Times {
   firstEventTime: number | null;
   lastEventTime: number | null;
@@ -19,16 +19,16 @@ interface Times {
 }
 
 interface Day {
-  /** Of one person, in their order. */
+  /** The passes of one person, in their order. */
   passes: readonly Pass[];
-  /** When it begins. */
+  /** The moment when the day begins. */
   date: number;
   isNight: boolean;
   /** Without them all zones count. */
   workZones?: ZoneList;
 }
 
-/** When somebody came and left, and was in which zone. */
+/** Tells when somebody came and left, and was in which zone. */
 export function createDateHistoryByEvents(day: Day): DayHistory {
   const { passes, workZones, isNight } = day;
   const counted =
@@ -53,12 +53,14 @@ function timesByNight(passes: readonly Pass[]): Times {
   const arrival = entry || null;
   const departure = exit || null;
   return {
-    ...{ firstEventTime: arrival, firstEventInsideTime: arrival },
-    ...{ lastEventTime: departure, lastEventOutsideTime: departure },
+    firstEventTime: arrival,
+    firstEventInsideTime: arrival,
+    lastEventTime: departure,
+    lastEventOutsideTime: departure,
   };
 }
 
-/** From each entry to the exit from the same zone. Who works by night can be there when the day begins or ends. */
+/** A stay lasts from an entry to the exit from the same zone. Who works by night can be there at either end of the day. */
 function stays(counted: readonly Pass[], { passes, date, isNight }: Day): DayHistory["periodsByEntity"] {
   const periods: DayHistory["periodsByEntity"] = {};
   const add = (zone: number, from: number, to: number) => {
@@ -90,7 +92,7 @@ interface Ranges {
 }
 
 export interface PeriodRanges {
-  /** From entries and exits alone. */
+  /** Only entries and exits count here. */
   strickly: Ranges;
   floating: Ranges;
 }

@@ -18,7 +18,7 @@ type Employee = DetailedEmployee & { lockModes: EmployeesLockModeRow[] };
 /** Somebody whom the report is about. */
 export interface Person extends Worker {
   fullName: string;
-  /** The first of several: its hours count. */
+  /** Of several departments the hours of the first count. */
   department?: { id: number; name: string };
   personalRate: number | null;
   lockDays: ReadonlyMap<number, LockDay>;
@@ -29,7 +29,7 @@ export interface Person extends Worker {
 export interface TimesheetData {
   people: Person[];
   departments: ReadonlyMap<number | undefined, DepartmentRecord>;
-  /** Where they are asked for. */
+  /** They are only read if the report asks for them. */
   zoneRates: ReadonlyMap<number, number | null>;
 }
 
@@ -65,7 +65,10 @@ async function peopleFrom(employees: readonly Employee[], request: TimesheetRequ
   for await (const employee of unhurried(employees)) {
     const { id, fullName, personalRate, departmentsInfo, lockModes } = employee;
     people.push({
-      ...{ id, fullName, personalRate, department: departmentsInfo[0] },
+      id,
+      fullName,
+      personalRate,
+      department: departmentsInfo[0],
       lockDays: lockDaysOf(lockModes, abbreviations, request),
       isWorkZone: request.workZoneFlag ? workZonesOf(employee) : undefined,
       passes: new Map(),
@@ -81,14 +84,14 @@ async function readDepartments(people: readonly Person[]): Promise<TimesheetData
   return new Map(departments.map((department) => [department.id, department]));
 }
 
-/** Those at doors with a zone, on days without leave. */
+/** Only passes at doors with a zone count, on days without leave. */
 async function readPasses(people: readonly Person[], request: TimesheetRequest): Promise<void> {
   await eachPass(people, request, request, ({ lockDays, passes }, pass) => {
     if (pass.entityId && !lockDays.has(createDayKey(pass.time))) addPass(passes, pass);
   });
 }
 
-/** Those at doors with a zone, also during leaves, from the day before the report's first to the one after its last. */
+/** Here passes during leaves count, too, from the day before the report's first to the one after its last. */
 async function readAllPasses(people: readonly Person[], request: TimesheetRequest): Promise<void> {
   if (people.length === 0) return;
   const fromDate = createDayKey(request.fromDate) - MILLISECONDS_IN_DAY;

@@ -5,7 +5,7 @@ import { possiblePage } from "../helpers.ts";
 
 /** What a timesheet can't do without. */
 interface Scope extends Period {
-  /** 0 for everybody. */
+  /** With 0 the report is about everybody. */
   sDepartmentId: number;
   /** Whether only the time in work zones counts. */
   workZoneFlag: boolean;
@@ -15,7 +15,7 @@ interface Scope extends Period {
 interface Choices {
   includeSubDepartments?: boolean;
   groupByDepartments?: boolean;
-  /** With false, without removed people. */
+  /** With false, removed people are left out. */
   deleteEmployeeFlag?: boolean;
   lunchTimeFlag?: boolean;
   sEmployeesId?: number[];
@@ -23,12 +23,12 @@ interface Choices {
   sEntitys?: number[];
   /** The keys of the days to show, the earliest first. */
   calendar?: number[];
-  /** As it was entered. */
+  /** The rate as it was entered. */
   generalRate?: number | string;
 }
 
 export interface TimesheetParams extends Partial<Scope>, Choices {
-  /** "all" for everybody at once. */
+  /** "all" asks for everybody at once. */
   offset?: number | "all";
   limit?: number;
   rateFlag?: number;
@@ -56,7 +56,11 @@ export function checkedRequest(params: TimesheetParams): TimesheetRequest {
   return {
     rateFlag: RATE_TYPE.DISACTIVE,
     ...choices,
-    ...{ fromDate, toDate, sDepartmentId, workZoneFlag, calendar },
+    fromDate,
+    toDate,
+    sDepartmentId,
+    workZoneFlag,
+    calendar,
     page: offset === "all" ? undefined : possiblePage(offset, limit),
   };
 }

@@ -44,9 +44,11 @@ export async function timesheetSheets(
     .map((view) => ({
       name: language.text(`reports.listOfSheets.${view.title}`),
       columns: [
-        ...[column("nameEmployee"), column("Department")],
+        column("nameEmployee"),
+        column("Department"),
         ...days.map((day) => ({ title: language.date(day), width: 14 })),
-        ...[column("average"), column("inTotal")],
+        column("average"),
+        column("inTotal"),
         ...(view.withRate ? [column("rateForHour")] : []),
       ],
       rows: readAgain(written.get(view) ?? []),
@@ -99,8 +101,10 @@ function viewsOf({ sDepartmentId, rateFlag }: TimesheetRequest, language: Report
   const views = [arrivals(language), duration("stricly"), duration("floating")];
   if (sDepartmentId !== 0)
     views.push(
-      ...[duration("imperfections"), duration("overhours")],
-      ...[violation("lateness"), violation("earlyDepartures")],
+      duration("imperfections"),
+      duration("overhours"),
+      violation("lateness"),
+      violation("earlyDepartures"),
     );
   if (rateFlag > RATE_TYPE.DISACTIVE) views.push(pay("tariffStrickly", "stricly"));
   if (withRate) views.push(pay("tariffFloating", "floating"));
@@ -120,7 +124,7 @@ function arrivals(language: ReportLanguage): View {
   };
 }
 
-/** People who all work by night have none: their workbook does without that sheet. */
+/** People who all work by night have no floating times: their workbook does without that sheet. */
 class FloatingTimes {
   private hasPeople = false;
   private hasRows = false;

@@ -1,10 +1,10 @@
 import type { DayRecord, Pay, TimeByZone } from "../types.ts";
 
-/** Over all days of one person. Who didn't pass any door has no times. */
+/** The figures of one person over all days. Who didn't pass any door has no times. */
 export interface Totals extends Partial<Pay> {
   stricly: number | null;
   floating: number | null;
-  /* Of people with a department. */
+  /* Only people with a department have these. */
   overhours?: number;
   imperfections?: number;
   stricklyByEntity?: TimeByZone;
@@ -23,8 +23,12 @@ export interface Summary {
 
 export const withoutPasses: Summary = {
   inTotal: {
-    ...{ stricly: null, floating: null },
-    ...{ lateness: 0, earlyDepartures: 0, overhours: 0, imperfections: 0 },
+    stricly: null,
+    floating: null,
+    lateness: 0,
+    earlyDepartures: 0,
+    overhours: 0,
+    imperfections: 0,
   },
   average: { stricly: null, floating: null, overhours: 0, imperfections: 0 },
 };
@@ -39,7 +43,7 @@ export function workTimeOf(days: readonly DayRecord[]): Summary {
   };
 }
 
-/** The same with what the hours of the department say. Overtime and undertime have the average of the days with some. */
+/** Adds what the hours of the department say. Overtime and undertime have the average of the days with some. */
 export function summaryOf(days: readonly DayRecord[]): Summary {
   const { inTotal, average } = workTimeOf(days);
   const found = (name: "lateness" | "earlyDepartures" | "overhours" | "imperfections") =>

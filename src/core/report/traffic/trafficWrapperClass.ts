@@ -23,7 +23,9 @@ export class TrafficWrapperClass implements ReportForms {
       columns: ["entity", "inside", "outside", "button"].map((key) => ({ title: text(key), width: 25 })),
       rows: this.report.result.map(({ entity, inside, outside, button }): Cell[] => [
         `#${entity.id} ${entity.name}`,
-        ...[inside, outside, button],
+        inside,
+        outside,
+        button,
       ]),
     };
   }

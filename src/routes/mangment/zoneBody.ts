@@ -1,4 +1,4 @@
-import type { MessageKey } from "../../../core/systemLogMessage.ts";
+import type { MessageKey } from "../../core/systemLogMessage.ts";
 import {
   anything,
   type Field,
@@ -8,17 +8,16 @@ import {
   optional,
   orNull,
   part,
-  type RecordOf,
   recordOf,
   text,
   whole,
-} from "../../frame/fields.ts";
+} from "../frame/fields.ts";
 
-/** For an hour. The pay of a year at this rate is still exact to the hundredth. */
+/** The highest pay for an hour. That of a whole year is still exact to the hundredth. */
 const MAX_RATE = 1_000_000_000;
 
-/** As the masked field of the page sends it, "1,234.50". Nothing is 0. */
-export const hourlyRate: Field<number> = (sent) => {
+/** Reads the rate as the masked field of the page sends it, "1,234.50". Nothing is 0. */
+const hourlyRate: Field<number> = (sent) => {
   const digits = text(sent ?? "").replace(/[\s,]/g, "");
   const rate = Number(digits);
   if (!/^(\d+(\.\d+)?)?$/.test(digits) || rate > MAX_RATE) throw new Misfit();
@@ -42,8 +41,6 @@ const period = {
   active: optional(flag),
 };
 
-export type SentPeriod = RecordOf<typeof period>;
-
 const controllerId: Field<number> = (sent) => part({ id: whole })(sent).id;
 
 const belongings = {
@@ -54,11 +51,11 @@ const belongings = {
 interface Refusals {
   empty: MessageKey;
   invalid: MessageKey;
-  /** What follows the text of the latter when it is the rate. */
+  /** What follows the text of `invalid` when the rate is wrong. */
   rate: (sent: unknown) => string;
 }
 
-/** What the zone editor sends, but the parent. */
+/** Reads what the zone editor sends, but the parent. */
 export function readZone(body: unknown, { empty, invalid, rate: aboutRate }: Refusals) {
   const { info } = recordOf(body, { info: part({ rate: anything }) }, empty);
   const { rate } = recordOf(info, { rate: hourlyRate }, { key: invalid, details: aboutRate(info.rate) });

@@ -1,9 +1,17 @@
-import { Refusal } from "../../../core/outcome.ts";
-import type { MessageKey } from "../../../core/systemLogMessage.ts";
-import { models } from "../../../models/index.ts";
-import type { PeriodRow } from "../../../models/periods.ts";
-import { type BasicResponse, isOk } from "../../../utils/response.ts";
-import type { SentPeriod } from "./zoneBody.ts";
+import type { PeriodRow } from "../../models/periods.ts";
+import type { Models } from "../../models/registry.ts";
+import { type BasicResponse, isOk } from "../../utils/response.ts";
+import { Refusal } from "../outcome.ts";
+import type { MessageKey } from "../systemLogMessage.ts";
+
+/** What isn't sent of a known period stays, and a new one covers the whole week. */
+export interface SentPeriod {
+  number: number;
+  days?: number;
+  from?: number;
+  to?: number;
+  active?: boolean;
+}
 
 /** A zone has one period of each number from 1 to this one. */
 const LAST_NUMBER = 7;
@@ -14,10 +22,10 @@ const allDay = { days: 127, from: 0, to: 86_340_000, active: true };
  * have been told of changed ones.
  */
 export async function savePeriods(
+  { Period }: Models,
   { id, isPeriodInheritance }: { id: number; isPeriodInheritance: boolean | null },
   sent: readonly SentPeriod[] = [],
 ): Promise<boolean> {
-  const { Period } = models;
   const done = (key: MessageKey, result: BasicResponse) => {
     if (isOk(result)) return;
     throw new Refusal({ key, details: ` Entity ID: [${id}] MESSAGE: [${result.message}]` });

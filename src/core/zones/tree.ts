@@ -1,9 +1,9 @@
-import type { ZoneRecord } from "../../../models/entity.ts";
-import { type ByParent, byParent } from "../../../utils/byParent.ts";
+import type { ZoneRecord } from "../../models/entity.ts";
+import { type ByParent, byParent } from "../../utils/byParent.ts";
 
-/** A zone with the periods in effect there. One that finds none to inherit comes without. */
+/** A zone with the periods in effect there. A zone that finds none to inherit comes without them. */
 type TreeZone = Omit<ZoneRecord, "parentId" | "periods"> & {
-  /** 0 at the top. */
+  /** It is 0 at the top of the tree. */
   parentId: number;
   periods?: ZoneRecord["periods"];
 };

@@ -1,0 +1,3 @@
+import { ModuleLog } from "../moduleLog.ts";
+
+export const log = new ModuleLog("ENTITY");
