@@ -66,7 +66,7 @@ test("a new guard gets a link to photo verification, and signs in by it where it
   const role = page.getByLabel("Role");
   await expect.poll(() => role.getAttribute("aria-invalid")).toBe("true");
   await role.selectOption("Security guard");
-  await page.getByLabel("User name").press("Enter");
+  await page.getByRole("textbox", { name: "User name" }).press("Enter");
   await toast("User added");
   await inRow(page, "wall", "Edit").click();
   await button("Create a link").click();
@@ -123,7 +123,7 @@ describe("an account", () => {
     const refusals = page.locator(".field-problem");
     await button("Add").click();
     expect(await refusals.allInnerTexts()).toHaveLength(4);
-    await page.getByLabel("User name").fill("a.berg");
+    await page.getByRole("textbox", { name: "User name" }).fill("a.berg");
     await page.getByLabel("Role").selectOption("Accountant");
     await password.fill("123");
     await again.fill("124");

@@ -329,7 +329,7 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await button("Save").click();
   await toast("Guest card saved");
   await row("31/12/2999").getByRole("button", { name: "Take the card back" }).click();
-  await button("Take the card back").click();
+  await button("Confirm").click();
   await toast("Guest card taken back");
   await card.getByText("Inactive").waitFor();
 
