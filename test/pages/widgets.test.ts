@@ -230,7 +230,7 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   await leave();
   const closed = { id: "2", workZone: "no", access: "never" };
   expect(await record()).toEqual({ accessType: "entity", objectsSettings: [hall, closed] });
-  await access.getByLabel("Everywhere").check();
+  await access.getByLabel("The same in all zones").check();
   await leave();
   expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
   await page.context().close();
