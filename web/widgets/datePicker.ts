@@ -17,6 +17,8 @@ interface DateSettings {
   isDay?: boolean;
   /** Opened empty, the field takes the present time. */
   startsNow?: boolean;
+  /** Where the calendar of an empty field opens, if that isn't today. */
+  opensAt?: () => number;
   /** The end of a period: a day without a time is meant whole, and 23:59 is the end of the day. */
   isEnd?: boolean;
 }
@@ -81,7 +83,7 @@ export class DateTimePicker {
     private readonly field: HTMLInputElement,
     private readonly settings: DateSettings = {},
   ) {
-    const { earliest, latest, isDay = false, startsNow = false, isEnd = false } = settings;
+    const { earliest, latest, isDay = false, startsNow = false, opensAt, isEnd = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
     // The library empties the field when it finds no date in it.
@@ -112,6 +114,7 @@ export class DateTimePicker {
         () => {
           if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
           else if (this.#picker.selectedDates.length) return;
+          if (opensAt) this.#picker.jumpToDate(opensAt());
           // Whoever types a date puts it in the place of this one, or of what is no date.
           field.select();
         },
