@@ -18,6 +18,9 @@ type Models = Awaited<ReturnType<typeof openModels>>;
 /** Passages, and as many events of controllers. */
 const ROWS = 200_000;
 
+/** Those of a small site, and ten times as many, which don't fit into the memory that SQLite takes. */
+const [FEW, MANY] = [50_000, 500_000];
+
 /** A site moves from SQLite to another server while people go on working there, and its doors are driven. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
@@ -77,7 +80,11 @@ export default async function measure(): Promise<Figure[]> {
     }
     // What else runs on the machine holds it too, now and then.
     const hold = least(holds);
-    return [...figures, { name: "longest hold by a load", value: hold, limit: 50, unit: "ms" }];
+    figures.push({ name: "longest hold by a load", value: hold, limit: 50, unit: "ms" });
+    const few = await loadNew(folder, FEW);
+    const many = await loadNew(folder, MANY);
+    const unit = `times the load of ${FEW}`;
+    return [...figures, { name: `a load of ${MANY} passages`, value: many / few, limit: 12, unit }];
   } finally {
     for (const { connection } of [source, ...Object.values(targets)]) await connection.close();
     await postgres.stop();
@@ -90,6 +97,21 @@ async function passOn(models: Models): Promise<void> {
   const { name, quantity } = unwrap(await exportWorkers(models, "json"));
   const people = await readFile("json", join(exportFolder(), name));
   if (people?.length !== quantity) throw new Error("Somebody is missing.");
+}
+
+/** How long it takes from one new SQLite database into another. */
+async function loadNew(folder: string, rows: number): Promise<number> {
+  const open = (name: string) =>
+    openModels({ dialect: "sqlite", storage: join(folder, `${name}${rows}.sqlite`) });
+  const [from, to] = [await open("from"), await open("to")];
+  try {
+    await fillSite(from, rows / 100);
+    await fillPassages(from, rows);
+    await fillRecords(from, rows);
+    return (await load(to, join(exportFolder(), await dumpDatabase(from)))).ms;
+  } finally {
+    for (const { connection } of [from, to]) await connection.close();
+  }
 }
 
 async function load(target: Models, path: string) {

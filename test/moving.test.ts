@@ -23,6 +23,7 @@ let server: TestServer;
 let storage: string;
 let root: Browser;
 let dump: Buffer;
+let madeIndexes: unknown;
 
 beforeAll(async () => {
   site = await startSite();
@@ -43,6 +44,7 @@ beforeAll(async () => {
   root = await server.asRoot();
   await soon(async () => expect(await statuses()).toEqual(Array(4).fill("ONLINE")));
   dump = await download();
+  madeIndexes = await indexes();
   return async () => {
     await server.remove();
     await site.stop();
@@ -91,6 +93,16 @@ async function loadIsUnderWay(): Promise<void> {
   await promisify(other.close.bind(other))();
 }
 
+/** As the file has them, whoever uses it. */
+async function indexes(): Promise<unknown> {
+  const file = new sqlite3.Database(storage);
+  const rows = await promisify(file.all.bind(file) as (sql: string, done: () => void) => void)(
+    "SELECT sql FROM sqlite_schema WHERE type = 'index' ORDER BY name",
+  );
+  await promisify(file.close.bind(file))();
+  return rows;
+}
+
 test("pages answer meanwhile, and a card that is badged is recorded afterwards, at its own door", async () => {
   const loading = load();
   await loadIsUnderWay();
@@ -99,6 +111,7 @@ test("pages answer meanwhile, and a card that is badged is recorded afterwards, 
   expect((await root.get(journal)).status).toBe(200);
   expect(performance.now() - start).toBeLessThan(2000);
   expect(await loading).toMatchObject({ status: 200, body: { messageCode: "IMPORT_DATA_OK" } });
+  expect(await indexes()).toEqual(madeIndexes);
   await soon(async () => {
     const { body } = await root.get(journal);
     const [first, second] = (body as { data: { data: { number: number; controller: object }[] } }).data.data;
@@ -135,6 +148,7 @@ test("a server that is killed on the way comes up with the old tables", async ()
   expect(readdirSync(uploads)).toHaveLength(1);
   await server.stop("SIGKILL");
   expect(await loading).toBe("killed");
+  expect(await indexes()).toEqual(madeIndexes);
   await server.start();
   root = await server.asRoot();
   expect(await tables()).toEqual(before);

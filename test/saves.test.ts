@@ -147,7 +147,11 @@ describe.each(dialects)("%s", (dialect) => {
     await api.send("DELETE", `/identifier/${card}`);
     expect(await edit(held)).toMatchObject({ messageCode: OUTDATED });
     expect(await models.Identifier.table.findById(card)).toMatchObject({ employeeId: null });
+    const [kept = 0] = held;
+    const { updatedAt: openedCard } = await read<{ updatedAt: string }>(`/identifier/${kept}`);
     expect(await edit(held.filter((id) => id !== card))).toMatchObject({ messageCode: "EMPLOYEE_UPDATE_OK" });
+    const terms = { active: true, employeeId: 1, updatedAt: openedCard };
+    expect(await api.send("PUT", `/identifier/${kept}`, terms)).toMatchObject({ status: 200 });
 
     await models.Controller.connectObject(1, 1);
     const { updatedAt: opened } = await read<{ updatedAt: string }>("/object/1/params");

@@ -13,6 +13,7 @@ import { BackupProccessClass } from "./backup/progress.ts";
 import { isCronExpression, ScheduledTask } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
+import { setting } from "./settings.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 
 export { type BackupFile, findBackup } from "./backup/folder.ts";
@@ -28,7 +29,7 @@ export class BackupSystemClass {
   private isActive: boolean;
 
   constructor(private readonly settings: SytemSettingsClass) {
-    this.isActive = this.valueOf("backup_system_state") === "ACTIVE";
+    this.isActive = setting("backup_system_state", settings) === "ACTIVE";
     settings.on("backup_system_schedule", () => this.onSchedule());
     settings.on("backup_system_state", () => this.onState());
   }
@@ -85,7 +86,7 @@ export class BackupSystemClass {
   }
 
   private initSchedule(): BasicResponse<undefined> {
-    const expression = this.valueOf("backup_system_schedule");
+    const expression = setting("backup_system_schedule", this.settings);
     if (this.task.reschedule(expression)) return ok("Init Schedule done successfully.");
     return failure("ERROR_INVALID_DATA", `Wrong "shcedule" value [${expression}]`);
   }
@@ -98,7 +99,7 @@ export class BackupSystemClass {
 
   private onState(): void {
     const step = "CHANGE_PROPERTY_STATE_EVENT";
-    const state = this.valueOf("backup_system_state");
+    const state = setting("backup_system_state", this.settings);
     if (!STATES.includes(state)) {
       const refusal = failure("ERROR_INVALID_DATA", `Wrong state ${state}`);
       log.journal(step, "CHANGE_PROPERTY_STATE_ERROR", reason(refusal));
@@ -141,10 +142,6 @@ export class BackupSystemClass {
     if (engine.dialect === "sqlite") return ok("OK", engine.storage);
     const message = `Backup of the file [database.sqlite] is not supported for database dialect [${engine.dialect}], only [sqlite] is supported`;
     return failure("ERROR_INVALID_DATA", message);
-  }
-
-  private valueOf(name: "backup_system_schedule" | "backup_system_state"): unknown {
-    return this.settings.values.get(name)?.v;
   }
 }
 

@@ -3,6 +3,7 @@ import type { BackupSystemClass } from "./backupSytemClass.ts";
 import { isCronExpression, ScheduledTask } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
+import { setting } from "./settings.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemLogClass } from "./sytemLogClass.ts";
 
@@ -54,17 +55,17 @@ export class DbMaintenanceClass {
       ["ROTATION_PASSES", () => AccessGateWayEvent.deleteForRotation()],
       ["ROTATION_SYNC_LOG", () => ControllerSyncLog.deleteForRotation()],
     ];
-    this.lastRun = parsed(settings.values.get("dbmaint_last_run")?.v);
+    this.lastRun = parsed(setting("dbmaint_last_run", settings));
     settings.on("dbmaint_schedule", () => this.onSchedule());
     settings.on("dbmaint_state", () => this.applyState());
   }
 
-  get schedule(): unknown {
-    return this.settings.values.get("dbmaint_schedule")?.v;
+  get schedule(): string | undefined {
+    return setting("dbmaint_schedule", this.settings);
   }
 
-  get state(): unknown {
-    return this.settings.values.get("dbmaint_state")?.v;
+  get state(): string | undefined {
+    return setting("dbmaint_state", this.settings);
   }
 
   async init(): Promise<BasicResponse> {

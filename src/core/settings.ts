@@ -1,5 +1,5 @@
 import { attempt, type BasicResponse, failure } from "../utils/response.ts";
-import { __SystemSettings } from "./global.ts";
+import { __SystemSettings, type Settings } from "./global.ts";
 
 /** Name, type and value of every setting, in the order in which a new database gets them. */
 const defaults = [
@@ -56,8 +56,11 @@ export type SettingName = keyof Values;
 export type SettingValues = Partial<Values>;
 
 /** The value in force. There is none before the settings have been read, or when they couldn't be. */
-export function setting<Name extends SettingName>(name: Name): Values[Name] | undefined {
-  return __SystemSettings?.values.get(name)?.v as Values[Name] | undefined;
+export function setting<Name extends SettingName>(
+  name: Name,
+  settings: Settings | undefined = __SystemSettings,
+): Values[Name] | undefined {
+  return settings?.values.get(name)?.v as Values[Name] | undefined;
 }
 
 /** Changes it in the table first, and then for everybody who reads it. */

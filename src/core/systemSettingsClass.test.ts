@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
-import { failure } from "../utils/response.ts";
+import { failure, unwrap } from "../utils/response.ts";
 import { SytemSettingsClass } from "./systemSettingsClass.ts";
 
 onBothEngines((database) => {
@@ -23,8 +23,8 @@ onBothEngines((database) => {
 
   test("a change is stored, then in force, then announced", async () => {
     const heard: unknown[] = [];
-    settings.on("tcp_server_port", ({ data }) =>
-      heard.push(data.value, settings.values.get("tcp_server_port")?.v),
+    settings.on("tcp_server_port", (change) =>
+      heard.push(unwrap(change).value, settings.values.get("tcp_server_port")?.v),
     );
     expect(await settings.setBatch({ tcp_server_port: 25002, no_such_setting: 1 })).toMatchObject({
       status: "OK",

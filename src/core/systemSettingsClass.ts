@@ -5,12 +5,13 @@ import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils
 import { isCronExpression } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
+import { type SettingName, setting } from "./settings.ts";
 
 /** The value of `time_zone_value` while no zone has been chosen. */
 const DEFAULT_TIME_ZONE_ID = 666;
 
 /** An invalid schedule would never run, so it is never stored. */
-const CRON_SETTINGS: readonly string[] = ["backup_system_schedule", "dbmaint_schedule"];
+const CRON_SETTINGS: readonly SettingName[] = ["backup_system_schedule", "dbmaint_schedule"];
 
 const log = new ModuleLog("SYSTEM_SETTINGS");
 
@@ -57,12 +58,12 @@ export class SystemSettingClass {
 
   /** When the site's common time ends, the doors that followed it keep it as their own, together with the change. */
   private store(value: SettingValue): Promise<BasicResponse<unknown>> {
-    const { models, values } = this.parent;
+    const { models } = this.parent;
     const change = async () => models.SystemSetting.set({ ...this.props, value });
     if (this.props.name !== "time_zone_state" || value || !this.v) return change();
     return attempt(() =>
       models.connection.transaction(async () => {
-        const zone = await models.utcTimeZone.table.findById(values.get("time_zone_value")?.v);
+        const zone = await models.utcTimeZone.table.findById(setting("time_zone_value", this.parent));
         if (zone)
           await models.Controller.table.update({ utcTimeZoneId: zone.id }, { activeGeneralTime: true });
         return ok("The common time has ended", unwrap(await change()));
@@ -71,8 +72,12 @@ export class SystemSettingClass {
   }
 }
 
+type Announcements = Record<SettingName, [BasicResponse<SettingRecord>]> & {
+  change: [refusal: BasicResponse];
+};
+
 /** The runtime settings. An event named after a setting tells that it has changed. */
-export class SytemSettingsClass extends EventEmitter {
+export class SytemSettingsClass extends EventEmitter<Announcements> {
   values = new Map<string, SystemSettingClass>();
 
   constructor(readonly models: Models) {

@@ -1,6 +1,7 @@
 import { Op } from "sequelize";
 import { EventType } from "../core/vantel_event_info.ts";
 import { Log } from "../utils/logger.ts";
+import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
@@ -14,7 +15,6 @@ import {
   reference,
   stamps,
 } from "./database/columns.ts";
-import { wholeNumber } from "./database/conditions.ts";
 import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
 import { allowedOrder } from "./database/order.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -269,7 +269,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   /** Removes records that a controller with a wrong clock dated into the future. */
   async deleteWrongTimeEvents(deadline: number): Promise<BasicResponse<never> | undefined> {
     try {
-      const where = { time: { [Op.gte]: wholeNumber(deadline) } } as Where<Columns>;
+      const where = { time: { [Op.gte]: wholeNumber(deadline) ?? null } } as Where<Columns>;
       await this.table.deleteFirst(await this.table.count(where), where);
     } catch (error) {
       return errorFromModel(error);

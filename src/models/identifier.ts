@@ -111,11 +111,14 @@ export class Identifier extends IdentifierQueries {
     }, reduceModelResponse);
   }
 
-  /** Hands a card to somebody, unless it was removed meanwhile: a lost one must not open doors again. */
-  connectWorker(id: number, employeeId: number): Promise<BasicResponse<number>> {
+  /**
+   * Hands a card to somebody, unless it was removed meanwhile: a lost one must not open doors again. For whoever holds it
+   * already its record stays as it is, and the doors are told all the same.
+   */
+  connectWorker(id: number, employeeId: number, isHeld = false): Promise<BasicResponse<number>> {
     return this.table.connection.save(async () => {
       const current = { [Op.or]: [{ active: null }, { active: notRemoved }] };
-      const changed = await this.table.update({ employeeId }, { id, ...current });
+      const changed = await this.table.update({ employeeId }, { id, ...current }, { silent: isHeld });
       if (!changed)
         return failure("ERROR_INVALID_DATA", "Switch employeeId to identifier done with errors", changed);
       await this.tell("IDENTIFIER_ASSIGN", id);

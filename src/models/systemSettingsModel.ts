@@ -1,4 +1,4 @@
-import { SystemSettingDeafultBin } from "../core/settings.ts";
+import { type SettingName, SystemSettingDeafultBin } from "../core/settings.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { integer, primaryKey, stamps, string, text } from "./database/columns.ts";
@@ -24,7 +24,8 @@ export type SettingValue = string | number | boolean | null;
 /** A setting as everybody sees it: its value has the type that `dataType` names. */
 export interface SettingRecord {
   id: number;
-  name: string;
+  /** Settings of another version, which nobody reads, have other names. */
+  name: SettingName;
   groupId: number | null;
   dataType: string;
   value: SettingValue;
@@ -50,7 +51,7 @@ export class SystemSetting extends Model<Columns> {
         "Pull srttings done successfully.",
         rows.map(({ id, name, groupId, dataType, value }) => ({
           id,
-          name,
+          name: name as SettingName,
           groupId,
           dataType,
           value: readers[dataType]?.(value) ?? null,

@@ -6,7 +6,7 @@ import { models } from "../models/index.ts";
 import { unwrap } from "../utils/response.ts";
 import { ids, optional, recordOf } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
-import { longList } from "./frame/longList.ts";
+import { inPieces } from "./frame/pieces.ts";
 import { route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -27,7 +27,7 @@ router.get(
     const zones = core.WorkersMangement?.entitiesMap ?? new Map();
     const { employees } = recordOf(query, { employees: optional(ids) }, "UNEXPTED_ERROR");
     const entries = lastAccesses(core.AccessGateWay, employees);
-    return longList("ACCESS_GATEWAY_MAP_GET_OK", entries, (entry) => mapEntry(entry, zones));
+    return { key: "ACCESS_GATEWAY_MAP_GET_OK", data: mapEntries(entries, zones), reply: inPieces };
   }),
 );
 
@@ -45,6 +45,10 @@ function ageOf(time: number): number {
 }
 
 type Zones = NonNullable<Core["WorkersMangement"]>["entitiesMap"];
+
+function* mapEntries(entries: readonly LastAccess[], zones: Zones) {
+  for (const entry of entries) yield mapEntry(entry, zones);
+}
 
 function mapEntry(entry: LastAccess, zones: Zones) {
   const { entityId, direction, type } = entry;

@@ -1,9 +1,9 @@
 import { basename, dirname } from "node:path";
 import type { Request } from "express";
 import { type BackupSystemClass, findBackup } from "../core/backupSytemClass.ts";
+import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import { flag, orElse } from "./frame/fields.ts";
-import { wholeNumber } from "./frame/read.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { jobAnswer } from "./maintenance/jobAnswer.ts";
@@ -67,7 +67,7 @@ router.get(
   "/backup/fileList",
   route(BACKUP, "BACKUP_FILE_LIST", "always", async (request) => {
     const { draw, start, length } = request.query;
-    const list = await backups(request).fileList(wholeNumber(start), wholeNumber(length));
+    const list = await backups(request).fileList(naturalNumber(start), naturalNumber(length));
     if (!isOk(list)) return jobAnswer(list, "BACKUP_FILE_LIST_OK", "BACKUP_FILE_LIST_ERROR");
     const { total, files, limit, offset } = list.data;
     const data = { draw, limit, offset, recordsFiltered: total, recordsTotal: total, data: files };

@@ -1,10 +1,11 @@
 import type { ListedAction } from "../models/controllerActionListModel.ts";
 import { models } from "../models/index.ts";
+import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import type { Json } from "./frame/json.ts";
 import { pageAnswer } from "./frame/list.ts";
-import { idOf, strictTableRequest, wholeNumber } from "./frame/read.ts";
+import { idOf, strictTableRequest } from "./frame/read.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -53,7 +54,7 @@ router.delete(
     { journal: "always", console: "failures" },
     async (request) => {
       const { params } = request;
-      const [controllerId, actionId] = [params.controllerId, params.actionId].map(wholeNumber);
+      const [controllerId, actionId] = [params.controllerId, params.actionId].map(naturalNumber);
       const deleted = await models.ControllerAction.delete(controllerId, actionId);
       if (!isOk(deleted)) return { key: "DEFAULT_MESSAGE", details: labelled({ MESSAGE: deleted.message }) };
       const controller = deviceManager(request).converter.getController(controllerId ?? 0);

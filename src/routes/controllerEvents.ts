@@ -1,10 +1,11 @@
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { ControllerEventRow } from "../models/controllerEvent.ts";
 import { models } from "../models/index.ts";
+import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import type { Json } from "./frame/json.ts";
 import { pageAnswer } from "./frame/list.ts";
-import { deviceTableRequest, idsOf, sameColumns, wholeNumber } from "./frame/read.ts";
+import { deviceTableRequest, idsOf, sameColumns } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -25,7 +26,7 @@ router.get(
   "/controller/:id/events",
   route(CONTROLLER_ROUTE, "CONTROLLER_EVENT", "exceptions", ({ params, query }) =>
     pageAnswer(deviceTableRequest(query, rawColumns), {
-      read: (page) => models.ControllerEvent.readAllEvents(wholeNumber(params.id), page),
+      read: (page) => models.ControllerEvent.readAllEvents(naturalNumber(params.id), page),
       found: "CONTROLLER_PULL_EVENT_OK",
       failed: (read, data) => ({
         key: "CONTROLLER_PULL_EVENT_ERROR",
@@ -44,7 +45,7 @@ router.delete(
     "CONTROLLER_EVENT_DELETE",
     { journal: "always", console: "always" },
     async ({ params }) => {
-      const id = wholeNumber(params.id);
+      const id = naturalNumber(params.id);
       if (id === undefined) return { key: "CONTROLLER_ERROR_WRONG_ID" };
       const controller = await models.Controller.getProps(id);
       if (isOk(controller)) {
@@ -116,8 +117,8 @@ router.get(
   route(CONTROLLER_ROUTE, "CONTROLLERS_EVENTS_LIST", failuresEverywhere, ({ query }) => {
     const { fromDate, toDate, selectedPersons, selectedEventsTypes, recordsTotal } = query;
     const where = {
-      fromDate: wholeNumber(fromDate),
-      toDate: wholeNumber(toDate),
+      fromDate: naturalNumber(fromDate),
+      toDate: naturalNumber(toDate),
       selectedPersons: selectedPersons === undefined ? undefined : idsOf(selectedPersons),
       selectedEventsTypes: selectedEventsTypes === undefined ? undefined : idsOf(selectedEventsTypes),
     };

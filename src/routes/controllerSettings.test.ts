@@ -69,6 +69,12 @@ test("the settings of a controller that can't be reached are stored all the same
   const read = await api.send("GET", "/controller/1/params");
   expect(read).toMatchObject({ messageCode: "CONTROLLER_GET_OK", data: { ...changes, utcTimeZoneId: 3 } });
   expect(read.data).not.toHaveProperty("lockTimeParams");
+  const sendBack = (record: object) =>
+    api.send("PUT", "/controller/1/params", { ...(read.data as object), ...record });
+  const unknownTimes = { lockOpenTime: "", waitForOpenTime: "", waitForLoseTime: "" };
+  expect(await sendBack({ desc: "Yard" })).toMatchObject({ status: 200 });
+  expect(await sendBack({ desc: "Back yard", lockTimeParams: unknownTimes })).toMatchObject({ status: 200 });
+  expect(await models.Controller.table.findById(1)).toMatchObject({ name: "Gate", desc: "Back yard" });
   controller.lastLockParams = { ...times, readAt: 17 };
   expect((await api.send("GET", "/controller/1/params")).data).toMatchObject({
     ...{ lockTimeParams: times, lockTimeParamsStale: true, lockTimeParamsReadAt: 17 },

@@ -15,6 +15,7 @@ import {
   flag,
   listOf,
   optional,
+  orElse,
   orNull,
   part,
   recordOf,
@@ -27,15 +28,19 @@ import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
 
-/** A row that nobody has changed there has the block mode with its name. */
-const blockMode: Field<number> = (sent) =>
-  whole(typeof sent === "object" && sent !== null && "code" in sent ? sent.code : sent);
+const code = optional(orNull(whole));
+
+/** A row that nobody has changed there has the mode as a record, without a code until the controller has told it. */
+const blockMode: Field<ReturnType<typeof code>> = (sent) =>
+  typeof sent === "object" && sent !== null ? part({ code })(sent).code : code(sent);
 
 const modes = {
-  blockMode: optional(orNull(blockMode)),
+  blockMode,
   securMode: optional(orNull(flag)),
   fireMode: optional(orNull(flag)),
 };
+
+const lockTimes = part({ lockOpenTime: decimal, waitForOpenTime: decimal, waitForLoseTime: decimal });
 
 const settings = {
   name: optional(text),
@@ -43,7 +48,8 @@ const settings = {
   utcTimeZoneId: optional(whole),
   isInverseDirection: optional(flag),
   activeGeneralTime: optional(flag),
-  lockTimeParams: part({ lockOpenTime: decimal, waitForOpenTime: decimal, waitForLoseTime: decimal }),
+  /** Nobody knows those of a controller that hasn't been on line since the start. The rest is stored all the same. */
+  lockTimeParams: orElse(lockTimes, undefined),
   modes: optional(part(modes)),
 };
 
@@ -65,8 +71,9 @@ router.put(
       request,
       unlessInFire(async ({ id, converter, controller }) => {
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
+        if (isEmpty(sent)) return { key: "CONTROLLER_ERROR_INVALID_DATA" };
         const { lockTimeParams: times, modes = {}, ...props } = sent;
-        const timed = await converter.commands.setLockParams(id, times);
+        const isTimed = times !== undefined && isOk(await converter.commands.setLockParams(id, times));
         const switched = await converter.commands.setMode(id, modes);
         journal({
           key: isOk(switched) ? "BLOCKMODE_CHANGE_OK" : "BLOCKMODE_CHANGE_ERROR",
@@ -87,7 +94,7 @@ router.put(
           // The browser sees by what is missing what the controller didn't take.
           data: {
             ...request.body,
-            ...(!isOk(timed) && { lockTimeParams: undefined }),
+            ...(!isTimed && { lockTimeParams: undefined }),
             ...(!isOk(switched) && { modes: undefined }),
           },
         };
@@ -129,7 +136,7 @@ function parametersOf(converter: ConvertorClass, controller: Controller, areTime
     activeGeneralTime: props.activeGeneralTime,
     addedToSystem: true,
     subType: 0,
-    ...lockTimes(controller, areTimesFresh),
+    ...toldLockTimes(controller, areTimesFresh),
   };
 }
 
@@ -140,7 +147,7 @@ interface ToldLockTimes {
 }
 
 /** As the controller has just told them, or else the last that were read or written. */
-function lockTimes({ lastLockParams }: Controller, areFresh: boolean): ToldLockTimes {
+function toldLockTimes({ lastLockParams }: Controller, areFresh: boolean): ToldLockTimes {
   if (!lastLockParams) return {};
   const { readAt, ...lockTimeParams } = lastLockParams;
   return areFresh

@@ -4,12 +4,13 @@ import { ReportLanguage } from "../core/report/reportLanguage.ts";
 import type { SyncLogRecord } from "../models/controllerSyncLog.ts";
 import { models } from "../models/index.ts";
 import { Log } from "../utils/logger.ts";
+import { naturalNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { syncLogWorkbook } from "./devices/syncLogExport.ts";
 import type { Json } from "./frame/json.ts";
 import { pageAnswer } from "./frame/list.ts";
-import { idOf, PAGE_LIMIT, tableRequest, wholeNumber } from "./frame/read.ts";
+import { idOf, PAGE_LIMIT, tableRequest } from "./frame/read.ts";
 import { type Answer, answerTo, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -157,7 +158,7 @@ router.get(
 
 /** Null stands for all of them. */
 function controllerOf(id: unknown): number | null | undefined {
-  return id === "all" ? null : wholeNumber(id);
+  return id === "all" ? null : naturalNumber(id);
 }
 
 /** "sync-history-4682-2024-03-05_14-07-09.xlsx" */

@@ -2,12 +2,13 @@ import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
 import { setting } from "../core/settings.ts";
 import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
+import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
 import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
-import { idOf, wholeNumber } from "./frame/read.ts";
+import { idOf } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -106,7 +107,7 @@ async function serialOf(controllerId: number): Promise<string | null> {
 router.get(
   "/converter/:id/controllers/inSystem",
   route(CONVERTER_ROUTE, "CONVERTER_CONTROLLERS_GET_IN_SYSTEM", "failures", async ({ params }) => {
-    const stored = await models.Controller.getToConverter(wholeNumber(params.id));
+    const stored = await models.Controller.getToConverter(naturalNumber(params.id));
     const id = { "CONVERTER ID": params.id };
     if (isOk(stored))
       return {
@@ -133,7 +134,7 @@ router.post(
       return { key: "CONVETER_GET_ERROR_NOT_FOUND", details: labelled({ "CONVERTER ID": converterId }) };
 
     const serial = await serialOf(id);
-    const direction = wholeNumber(request.body.direction);
+    const direction = naturalNumber(request.body.direction);
     const opened = await converter.commands.openDoor(id, direction);
     const { status, message, data } = opened;
     if (status === "OK") {

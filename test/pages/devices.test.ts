@@ -90,7 +90,7 @@ describe("with a simulated site", () => {
     await button("Activate fire regime").waitFor();
   });
 
-  test("the settings can be saved once the controller has told its lock times", async () => {
+  test("the settings of a controller that hasn't been on line are stored, and its lock times once it has told them", async () => {
     const controller = pages.site.controller(4682);
     controller.offline();
     await open();
@@ -99,10 +99,14 @@ describe("with a simulated site", () => {
     const save = page.locator(".j-save-settings");
     const time = page.getByLabel("Opening time, sec");
     await time.waitFor();
-    expect([await save.isDisabled(), await time.isDisabled()]).toEqual([true, true]);
+    expect(await time.isDisabled()).toBe(true);
+    await textbox("Name").fill("Back door");
+    await save.click();
+    await toast("The parameters of the controller are successfully updated");
 
+    await row("Back door").getByRole("button", { name: "All information" }).click();
     controller.online();
-    await expect.poll(() => save.isEnabled(), { timeout: 30_000 }).toBe(true);
+    await expect.poll(() => time.isEnabled(), { timeout: 30_000 }).toBe(true);
     expect(await time.inputValue()).toBe("3");
     const saving = listen("PUT", "/controller/1/params");
     await time.fill("30");
@@ -340,6 +344,19 @@ describe("the card of a controller", () => {
       { ...zone, number: 2, days: 63, from: 34_200_000 },
     ]);
   });
+});
+
+test("a controller can be added as soon as it has been read, also an old one without further abilities", async () => {
+  const found = { inSystem: false, status: "NOT_IN_SYSTEM", subFlags: {} };
+  await open({
+    "GET /controllers": tableOf([
+      controllerRecord(300, found),
+      controllerRecord(301, { ...found, flags: {} }),
+    ]),
+  });
+  await showControllers();
+  await row("Door 300").getByRole("button", { name: "Add" }).waitFor();
+  expect(await row("Door 301").getByRole("button", { name: "Add" }).count()).toBe(0);
 });
 
 test("what a new controller holds can be read at once", async () => {

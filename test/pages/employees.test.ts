@@ -353,6 +353,25 @@ test("who may only read absences sees no button that would change them", async (
   await page.getByRole("cell", { name: "Vacation" }).waitFor();
 });
 
+test("an accountant is offered only what the server takes, and is refused nothing on opening the page", async () => {
+  const accountant = { login: "accountant", password: "secret" };
+  await open();
+  await send(page, "POST", "/user", { ...accountant, role: "accountant" });
+  await page.context().close();
+  page = await pages.open("/profile.html", { login: accountant });
+  const refused: string[] = [];
+  page.on("response", (reply) => reply.status() === 403 && refused.push(reply.url()));
+  await page.goto(PATH);
+  const names = () =>
+    row("Anna Berg")
+      .getByRole("button")
+      .evaluateAll((buttons) => buttons.map((one) => one.getAttribute("aria-label")));
+  await expect.poll(names).toEqual(["Change information about the employee", "Delete an employee"]);
+  await edit("Anna Berg");
+  await button("Save").waitFor();
+  expect(refused).toEqual([]);
+});
+
 test("absences of somebody new are checked before they are stored with the person", async () => {
   await open();
   // The second click of a double click doesn't take the focus from the form that the first has opened.

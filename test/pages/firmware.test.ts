@@ -151,6 +151,22 @@ test("the dialog stays through lost answers until the end is known", async () =>
   await page.context().close();
 });
 
+test("an update that a restart of the server has cut off before it began ends as failed", async () => {
+  const idle = answer({ status: "idle", percent: 0 });
+  const page = await pages.open(PATH, { login: root, replies: { ...replies, [STATUS]: idle } });
+  await page.clock.install();
+  await load(page, "s/n: 211");
+  const ok = dialog(page).getByRole("button", { name: "OK" });
+  const askAgain = () => Promise.all([page.waitForResponse(/firmware\/status/), page.clock.runFor(1000)]);
+  await askAgain();
+  await askAgain();
+  expect(await ok.isDisabled()).toBe(true);
+  await page.clock.runFor(15_000);
+  await expect.poll(() => page.clock.runFor(1000).then(() => ok.isEnabled())).toBe(true);
+  await dialog(page).getByText("Details are in the system log.").waitFor();
+  await page.context().close();
+});
+
 test("a simulated converter gets its next firmware", async () => {
   const browser = await pages.server.asRoot();
   const line = { type: "TCP", address: "127.0.0.1", port: pages.site.port };

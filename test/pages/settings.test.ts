@@ -49,6 +49,16 @@ describe("a setting", () => {
     expect(await setting("idtnf_def_period").getByLabel("Days").isDisabled()).toBe(true);
   });
 
+  test("offers the time zones also when they were refused at first", async () => {
+    const answers = [
+      { code: 500, data: {} },
+      { code: 200, data: [{ id: 7, zoneName: "Samara" }] },
+    ];
+    const replies = { "GET /utcTimeZones": () => answers.shift() };
+    page = await pages.open(SETTINGS, { login: root, replies });
+    await setting("time_zone_value").getByText("Samara").waitFor({ state: "attached" });
+  });
+
   test("is saved as soon as it's chosen, and the last choice holds", async () => {
     await open();
     const term = setting("idtnf_def_period");

@@ -64,6 +64,13 @@ describe("a picker", () => {
     expect(await chosen(0)).toEqual(["All"]);
   });
 
+  test("stays open at a second click, and takes what is typed next", async () => {
+    for (let clicks = 0; clicks < 2; clicks++) await page.locator(".ts-control").first().click();
+    await page.keyboard.type("00042");
+    await page.keyboard.press("Enter");
+    expect(await chosen(0)).toEqual(["Person 00042"]);
+  });
+
   test("draws few options, and fetches only the photos in view", async () => {
     const photos: string[] = [];
     page.on("request", (request) => {
@@ -226,6 +233,23 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   await access.getByLabel("Everywhere").check();
   await leave();
   expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
+  await page.context().close();
+});
+
+test("a short list of zones can be made taller, by whole rows", async () => {
+  const page = await open();
+  const access = page.locator("#access");
+  await access.getByLabel("In the working zones").check();
+  const list = access.getByRole("listbox");
+  await list.scrollIntoViewIfNeeded();
+  const size = async () => Number(await list.getAttribute("size"));
+  const before = await size();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await list.boundingBox()) ?? {};
+  await page.mouse.move(x + width - 4, y + height - 4);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 4, y + height + 96);
+  await page.mouse.up();
+  await expect.poll(size).toBeGreaterThan(before);
   await page.context().close();
 });
 

@@ -1,7 +1,9 @@
 /* What the rows of many lists have in common. */
 import "./cells.css";
-import { html } from "lit-html";
+import { html, nothing } from "lit-html";
+import type { GrantedRoute } from "../../src/core/systemUser/roleRoutesRulesList.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
+import { mayCall } from "../runtime/menu.ts";
 import { trunc } from "../runtime/text.ts";
 import { helpMark } from "./help.ts";
 import { off } from "./off.ts";
@@ -38,6 +40,11 @@ export function iconButton(name: string, icon: string, label: string, isOff = fa
       <i class="fe fe-${icon}"></i>
     </button>
   `;
+}
+
+/** The same for whoever may call the route behind it. */
+export function grantedButton(route: GrantedRoute, ...button: Parameters<typeof iconButton>) {
+  return mayCall(route) ? iconButton(...button) : nothing;
 }
 
 /** In the head of a card, which it gives all the room below the header. */

@@ -75,6 +75,11 @@ export class Picker {
         onChange?.(this.value);
       },
     });
+    // At a second click the library would close the list, and what is typed next would be lost.
+    this.#select.hook("instead", "onClick", () => {
+      this.#select.clearActiveItems();
+      this.#select.focus();
+    });
     // The field that stands in front of it has its name.
     field.ariaHidden = "true";
     // Sorts thousands of options now, and not when the picker is opened.

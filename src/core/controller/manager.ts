@@ -1,6 +1,6 @@
 import type { ControllerRow, NewController } from "../../models/controller.ts";
-import { wholeNumber } from "../../models/database/conditions.ts";
 import type { ModePeriod } from "../../models/modePeriods.ts";
+import { wholeNumber } from "../../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { ControllerStates } from "../controllersTypes.ts";
@@ -112,7 +112,7 @@ export class ControllerManager {
     return this.inTurn(async () => {
       const controllerId = wholeNumber(id);
       const deleted = await this.services.models.Controller.delete(controllerId, successorId);
-      if (isOk(deleted) && controllerId !== null) this.drop(controllerId);
+      if (isOk(deleted) && controllerId !== undefined) this.drop(controllerId);
       return deleted;
     });
   }
@@ -166,7 +166,7 @@ export class ControllerManager {
     const known = listed.filter((one) => hasSerial(one, row.serial));
     for (const { props } of known) this.drop(props.id);
     // A row fresh from a request may hold a text.
-    const address = wholeNumber(row.idOnBus);
+    const address = wholeNumber(row.idOnBus) ?? null;
     const isTaken = listed.some((one) => !known.includes(one) && one.props.idOnBus === address);
     const info = known.find((one) => one.info.flags)?.info;
     const controller = this.put(row, address, states.get(row.id), info);

@@ -1,4 +1,4 @@
-import { wholeNumber } from "../../models/database/conditions.ts";
+import { wholeNumber } from "../../utils/numbers.ts";
 import { type BasicResponse, failure, ok } from "../../utils/response.ts";
 import {
   type AddedController,
@@ -70,7 +70,7 @@ export class OperatorCommands {
   ): BasicResponse {
     const { converter } = this;
     const controllerId = wholeNumber(id);
-    if (controllerId === null) return failure("ERROR_INVALID_PARAMETER", `Wrong controller id: [${id}]`);
+    if (controllerId === undefined) return failure("ERROR_INVALID_PARAMETER", `Wrong controller id: [${id}]`);
     if (this.isOff) return failure("ERROR_INVALID_ACCESS", `Converter is in ${converter.props.state} mode`);
     const name = `Controller [${controllerId}]`;
     const controller = this.find(controllerId);

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { attempt, type BasicResponse, failure, isOk } from "../../utils/response.ts";
 import type { Bus, Controller, LongRun } from "../controllerClass.ts";
+import { ControllerStates } from "../controllersTypes.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
@@ -144,6 +145,7 @@ export class Polling {
       if (step === "PULL_CONVERTER_INFO") this.scan ??= new BusScan(converter, this.connection);
       else if (step === "SYNC_CONTROLLER_EVENTS") await this.readAndWrite(step);
       else await this.lap(step);
+      if (step === "PULL_CONTROLLER_INFO") await this.askMissing();
       if (scheduler.isPatient) await this.askSilent();
       // A long one goes on between the other steps.
       if (this.scan && scheduler.isPatient) {
@@ -193,6 +195,17 @@ export class Polling {
     }
   }
 
+  /** A controller can start later than its converter: then no scan has found it yet, and none begins soon. */
+  private async askMissing(): Promise<void> {
+    const { controllersManager, silence } = this.converter;
+    for (const { lastAddress, props } of [...controllersManager.listMap.values()]) {
+      const isMissing = props.inSystem && props.state === ControllerStates.ACTIVE && props.idOnBus === null;
+      if (!isMissing || !lastAddress || this.scan || silence.has(lastAddress)) continue;
+      await this.nextTurn();
+      await this.ask(lastAddress);
+    }
+  }
+
   /** In a fire it is told at the same time. */
   private async ask(idOnBus: number): Promise<void> {
     const { connection, converter } = this;
@@ -230,7 +243,8 @@ export class Polling {
       const isLeftTime = waiting.some((one) => one !== controller && one.fullWrite);
       const reserved = isLeftTime ? LONGEST_VISIT : 0;
       if (timeLeft() <= reserved) continue;
-      await this.nextTurn();
+      // If each waited for a tick, some thirty doors would be all that get their changed cards between two laps.
+      await this.makeWay();
       // Meanwhile another one may have got ready that has only a few cards to write.
       const visit = countdown(LONGEST_VISIT);
       const share = () => Math.min(visit(), timeLeft() - reserved);

@@ -31,8 +31,8 @@ export async function attachIdentifiersToWorker(
   const others = new Set(await models.Identifier.table.ids({ where: { employeeId } }));
   if (held && (held.length !== others.size || !held.every((id) => others.has(id)))) throw outdated();
   for (const { id } of exist) {
-    others.delete(id);
-    const given = await models.Identifier.connectWorker(id, employeeId);
+    const isHeld = others.delete(id);
+    const given = await models.Identifier.connectWorker(id, employeeId, isHeld);
     if (isOk(given)) tell("IDENTIFIER_ADD_TO_EMPLOYEE_OK", id, employeeId);
     // Somebody has removed it meanwhile.
     else if (given.status === "ERROR_INVALID_DATA") tell("IDENTIFIER_ADD_TO_EMPLOYEE_ERROR", id, null);

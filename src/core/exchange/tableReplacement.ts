@@ -1,4 +1,5 @@
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
+import { takeIndexes } from "../../models/database/indexes.ts";
 import type { Models } from "../../models/registry.ts";
 import { resetSequences } from "../../utils/resetSequences.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
@@ -13,6 +14,7 @@ export class TableReplacement {
   /** What was mended, by table. */
   readonly oldRows = new Map<ExchangedTable, OldRows>();
   private readonly ids = new Map<string, Promise<ReadonlySet<unknown>>>();
+  private readonly makeIndexes = new Map<ExchangedTable, () => Promise<void>>();
 
   constructor(
     private readonly models: Models,
@@ -33,7 +35,9 @@ export class TableReplacement {
     await this.forgetDoors();
     for (const name of this.tables.toReversed()) {
       this.goOn();
-      const emptied = await modelOf(this.models, name).empty();
+      const model = modelOf(this.models, name);
+      this.makeIndexes.set(name, await takeIndexes(this.models.connection, model.table.name));
+      const emptied = await model.empty();
       if (!isOk(emptied)) throw refusal(name, emptied);
     }
     for (const name of this.tables) await this.fill(name);
@@ -66,6 +70,7 @@ export class TableReplacement {
       await this.insert(name, model, await oldRows.mend(rows));
     }
     await oldRows.linkOwn();
+    await this.makeIndexes.get(name)?.();
   }
 
   private async insert(name: ExchangedTable, model: AnyModel, rows: DumpedRow[]): Promise<void> {

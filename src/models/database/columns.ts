@@ -4,7 +4,7 @@ import {
   type ModelAttributeColumnReferencesOptions,
   type ModelValidateOptions,
 } from "sequelize";
-import { wholeNumber } from "./conditions.ts";
+import { wholeNumber } from "../../utils/numbers.ts";
 
 /**
  * A column as the database layer takes it, with two facts for the compiler: what its cells hold, and whether a
@@ -77,7 +77,7 @@ const tooLong: Refuse = (value) =>
   fits.test(String(value)) ? undefined : `[${String(value).slice(0, 20)}...] is too long`;
 
 const notWhole: Refuse = (value) =>
-  wholeNumber(value) === null ? `[${value}] is no whole number` : undefined;
+  wholeNumber(value) === undefined ? `[${value}] is no whole number` : undefined;
 
 const notNumber: Refuse = (value) =>
   value === "" || Number.isNaN(Number(value)) ? `[${value}] is no number` : undefined;

@@ -1,10 +1,5 @@
 import { Op, Sequelize } from "sequelize";
-
-/** A whole number, also as its text. */
-export function wholeNumber(value: unknown): number | null {
-  const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
-  return Number.isSafeInteger(number) ? (number as number) : null;
-}
+import { wholeNumber } from "../../utils/numbers.ts";
 
 /** A condition that a caller names: a column, an operator and a value. */
 export type RequestedCondition = readonly [column: string, operator: string, value: unknown];
@@ -61,7 +56,7 @@ export class Conditions {
   }
 
   private anyOf(values: unknown[]): unknown {
-    const list = values.map(wholeNumber).filter((number) => number !== null);
+    const list = values.map(wholeNumber).filter((number) => number !== undefined);
     const rows = this.isSqlite ? `value FROM json_each('[${list}]')` : `unnest('{${list}}'::bigint[])`;
     return { [Op.in]: Sequelize.literal(`(SELECT ${rows})`) };
   }

@@ -56,6 +56,8 @@ class SqliteConnection extends sqlite3.Database {
   }
 }
 
+const LOAD_CACHE_KB = 256 * 1024;
+
 interface ReadingQuery {
   options: { raw?: boolean; tableNames?: string[] };
 }
@@ -172,11 +174,25 @@ export class Connection {
    */
   async replace<T>(work: () => Promise<T>, replaced: () => void): Promise<T> {
     return this.writers.alone(async () => {
-      const result = await this.begin(work);
+      const result = await this.begin(async () => {
+        await this.useMoreMemory();
+        return work();
+      });
       this.replacements++;
       replaced();
       return result;
     });
+  }
+
+  /**
+   * For the transaction in force, whose connection ends with it. With the usual two megabytes SQLite writes pages into the file
+   * and reads them again all the time; and what it sorts needn't fit into the memory.
+   */
+  private async useMoreMemory(): Promise<void> {
+    if (!this.isSqlite) return;
+    const { sequelize, transactionInForce: transaction } = this;
+    for (const setting of [`cache_size = -${LOAD_CACHE_KB}`, "temp_store = FILE"])
+      await sequelize.query(`PRAGMA ${setting}`, { transaction });
   }
 
   /** All that the work reads is of one moment, and nobody waits for it. It can't write. */

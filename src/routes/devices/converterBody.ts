@@ -1,8 +1,8 @@
 import type { Request } from "express";
 import { LineType } from "../../core/vantelTypes.ts";
 import type { NewConverter } from "../../models/converter.ts";
+import { naturalNumber } from "../../utils/numbers.ts";
 import { anything, oneOf, optional, orNull, part, type RecordOf, text } from "../frame/fields.ts";
-import { wholeNumber } from "../frame/read.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
 const LAST_PORT = 65_535;
@@ -52,7 +52,7 @@ export function creationRecord(
 
 /** The speed of a serial line. What can't be a port becomes 0, which no converter may have. */
 export function portOf({ type, port }: { type: LineType; port?: unknown }): number {
-  const number = wholeNumber(port) ?? 0;
+  const number = naturalNumber(port) ?? 0;
   return type !== LineType.SERIAL && number > LAST_PORT ? 0 : number;
 }
 

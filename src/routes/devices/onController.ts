@@ -4,9 +4,10 @@ import type { ConvertorClass } from "../../core/converterClass.ts";
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
+import { naturalNumber } from "../../utils/numbers.ts";
 import { isOk } from "../../utils/response.ts";
 import { recordOf, whole } from "../frame/fields.ts";
-import { idOf, wholeNumber } from "../frame/read.ts";
+import { idOf } from "../frame/read.ts";
 import { type Answer, answerTo, labelled } from "../frame/route.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
@@ -24,7 +25,7 @@ export async function onController(
   work: Work,
   failed: MessageKey = "CONVETER_GET_ERROR",
 ): Promise<Answer> {
-  const id = wholeNumber(request.params.id);
+  const id = naturalNumber(request.params.id);
   const stored = await models.Controller.getConvertertId(id);
   if (!isOk(stored) || id === undefined) {
     const reason = labelled({ MESSAGE: stored.message });

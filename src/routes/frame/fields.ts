@@ -1,7 +1,7 @@
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { isPicture } from "../../utils/fileSystem.ts";
-import { wholeNumber } from "./read.ts";
+import { naturalNumber } from "../../utils/numbers.ts";
 import type { Answer } from "./route.ts";
 
 /** Gives what was sent the type of the field, and throws a `Misfit` where that can't be. A route may add its own. */
@@ -83,7 +83,7 @@ export function oneOf<const Value extends string | number | boolean>(...values: 
   return (sent) => values.find((value) => value === sent) ?? misfit();
 }
 
-const id: Field<number> = (sent) => wholeNumber(sent) ?? misfit();
+const id: Field<number> = (sent) => naturalNumber(sent) ?? misfit();
 
 /** Ids as numbers or texts, in a list or joined by commas. */
 export const ids: Field<number[]> = (sent) => {

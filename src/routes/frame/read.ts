@@ -1,21 +1,16 @@
 import type { Request } from "express";
-
-/** A whole number from 0 up, out of a path, a query or a body. */
-export function wholeNumber(value: unknown): number | undefined {
-  const number = typeof value === "string" && /^\d+$/.test(value) ? Number(value) : value;
-  return Number.isSafeInteger(number) && Number(number) >= 0 ? Number(number) : undefined;
-}
+import { naturalNumber } from "../../utils/numbers.ts";
 
 /** Whatever can't be an id becomes 0, the id of nothing. */
 export function idOf(value: unknown): number {
-  return wholeNumber(value) ?? 0;
+  return naturalNumber(value) ?? 0;
 }
 
 /** Ids joined by commas; whatever can't be one is left out. */
 export function idsOf(value: unknown): number[] {
   return String(value)
     .split(",")
-    .flatMap((id) => wholeNumber(id) ?? []);
+    .flatMap((id) => naturalNumber(id) ?? []);
 }
 
 export function cookieOf({ headers }: Request, name: string): string | undefined {
@@ -99,14 +94,14 @@ function pageOf<Key>(
   by: "data" | "name",
   unsorted: (column: unknown) => [],
 ): TableRequest<Key> {
-  const limit = wholeNumber(length);
+  const limit = naturalNumber(length);
   const [first] = Object.values(order ?? {});
   const column = columns?.[first?.column ?? ""]?.[by];
   const key = sortable.get(column);
   return {
     draw,
     limit: limit && Math.min(limit, PAGE_LIMIT),
-    offset: wholeNumber(start),
+    offset: naturalNumber(start),
     whereLike: typeof search?.value === "string" ? search.value : "",
     order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
   };

@@ -5,6 +5,7 @@ import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
+import { mayCall } from "../../runtime/menu.ts";
 import { Poll } from "../../runtime/polls.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { drawPagination, type WantedPage } from "../../widgets/pagination.ts";
@@ -20,6 +21,7 @@ const loads = new LatestAnswer();
 let shown: Parameters<typeof drawPagination>[0] = {};
 
 document.addEventListener("lang-ready", () => {
+  buildButton.hidden = !mayCall("GET /workersManagment/workers/build");
   buildButton.addEventListener("click", buildRulesMap);
   find(".j-card-show-all").addEventListener("click", () => void ShowAccesMapAll());
   find(".j-card-collapsed-all").addEventListener("click", CollapsedAccesMapAll);

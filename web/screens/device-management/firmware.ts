@@ -9,6 +9,8 @@ import { QueryAjax, uploadFiles } from "../../runtime/requests.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 const POLL_MS = 1000;
+/** An update begins sooner, unless the server was restarted right after the file had come. */
+const LONGEST_IDLE_MS = 15_000;
 /** Whoever believes that a file hasn't arrived may switch a device off that is being written. */
 const UPLOAD_TIMEOUT_MS = 150_000;
 
@@ -63,6 +65,8 @@ const okButton = find<HTMLButtonElement>(".j-btn-firmware-ok");
 
 let shown: FirmwareUpdate;
 let hasBegun = false;
+/** Since when the server has been saying that there is no update. */
+let idleSince: number | undefined;
 
 /** The page goes on asking through lost answers: a device that is switched off in the middle of it is ruined. */
 const status = new Poll(
@@ -88,6 +92,7 @@ export function startFirmware(): void {
 function OpenFirmwareModal(update: FirmwareUpdate): void {
   shown = update;
   hasBegun = false;
+  idleSince = undefined;
   find("#firmware-title").textContent = update.title;
   find(".j-fw-serial").textContent = `s/n: ${update.serial || "-"}`;
   write(LANG_FILE.firmwareModal.connecting);
@@ -106,8 +111,11 @@ function FirmwareStatusHandler(record: FirmwareStatus | null | undefined): void 
     SetFirmwareProgress(percent);
   } else if (record?.status === "ok" || record?.status === "error")
     FirmwareFinalize(record.status, record.message);
-  // The server has been restarted, and the update with it has ended.
-  else if (hasBegun) FirmwareFinalize("error");
+  else {
+    idleSince ??= Date.now();
+    // The server has been restarted, and the update with it has ended.
+    if (hasBegun || Date.now() - idleSince > LONGEST_IDLE_MS) FirmwareFinalize("error");
+  }
 }
 
 function FirmwareFinalize(result: "ok" | "error", message = ""): void {

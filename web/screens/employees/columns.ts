@@ -4,7 +4,7 @@ import type { ListedPerson } from "../../../src/routes/mangment/workersControlle
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
 import { trunc } from "../../runtime/text.ts";
 import { doorTimeText } from "../../runtime/time.ts";
-import { iconButton } from "../../widgets/cells.ts";
+import { grantedButton, iconButton } from "../../widgets/cells.ts";
 import { personPhoto } from "../../widgets/person.ts";
 import { REMOVED } from "../../widgets/states.ts";
 import type { Column } from "../../widgets/table.ts";
@@ -96,11 +96,15 @@ function location({ location: { direction, entityName, entityColor, time } }: Sh
 function buttons({ state }: ShownPerson) {
   const { historyMoving, historyUpdate, restore, edit, del } = LANG_FILE.employee.btn;
   return html`
-    ${iconButton("j-history-moving", "map", historyMoving)} ${iconButton("j-history-update", "history", historyUpdate)}
+    ${grantedButton("GET /employee/movements/:id", "j-history-moving", "map", historyMoving)}
+    ${grantedButton("GET /employee/history/:id", "j-history-update", "history", historyUpdate)}
     ${
       state === REMOVED
-        ? iconButton("j-btn-restore", "restore", restore)
-        : html`${iconButton("j-btn-edit", "edit", edit)} ${iconButton("j-btn-del", "trash", del)}`
+        ? grantedButton("PUT /employee/restore/:id", "j-btn-restore", "restore", restore)
+        : html`
+            ${iconButton("j-btn-edit", "edit", edit)}
+            ${grantedButton("DELETE /worker/:id", "j-btn-del", "trash", del)}
+          `
     }
   `;
 }

@@ -2,7 +2,7 @@ import { html, nothing } from "lit-html";
 import type { ListedCard } from "../../../src/routes/mangment/identifiersController.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
 import { cardColumns, cardRow } from "../../widgets/cardColumns.ts";
-import { iconButton } from "../../widgets/cells.ts";
+import { grantedButton, iconButton } from "../../widgets/cells.ts";
 import { filteredTable } from "../../widgets/filteredTable.ts";
 import { REMOVED } from "../../widgets/states.ts";
 import type { Column, PagedTable } from "../../widgets/table.ts";
@@ -58,7 +58,7 @@ function buttons({ active, employeeFullName }: ListedCard) {
         ${iconButton("j-pick-up-identifier-btn", "return", pickUp)}
       `
     : html`
-        ${iconButton("j-give-employee-identifier-btn", "users", giveEmployee)}
+        ${grantedButton("POST /employee/identifier", "j-give-employee-identifier-btn", "users", giveEmployee)}
         ${iconButton("j-give-guest-identifier-btn", "user-plus", giveGuest)}
       `;
 }

@@ -1,8 +1,9 @@
 import { html } from "lit-html";
 import type { ListedCard } from "../../../src/routes/mangment/identifiersController.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { mayCall } from "../../runtime/menu.ts";
 import { cardColumns } from "../../widgets/cardColumns.ts";
-import { activeSwitch, iconButton } from "../../widgets/cells.ts";
+import { activeSwitch, grantedButton, iconButton } from "../../widgets/cells.ts";
 import { REMOVED } from "../../widgets/states.ts";
 import type { Column } from "../../widgets/table.ts";
 
@@ -10,6 +11,7 @@ export function identifierColumns(): Column<ListedCard>[] {
   const { identifiersManagement, identifierModal } = LANG_FILE;
   const { type, states, isGuest, yes, no, actions } = identifiersManagement;
   const { owner, number, validFrom, validTo } = cardColumns(identifiersManagement);
+  const canSwitch = mayCall("PUT /identifier/:id/active");
   return [
     owner,
     number,
@@ -20,7 +22,7 @@ export function identifierColumns(): Column<ListedCard>[] {
       width: 6.5,
       cell: ({ active }) =>
         Number(active) < REMOVED
-          ? activeSwitch(identifierModal.enabled, active ? "ACTIVE" : "DISABLED")
+          ? activeSwitch(identifierModal.enabled, active ? "ACTIVE" : "DISABLED", !canSwitch)
           : (textUnder(LANG_FILE.stateParam, active) ?? identifiersManagement.noParameter),
     },
     { name: "isGuest", title: isGuest, width: 6, cell: (card) => (card.isGuest ? yes : no) },
@@ -48,11 +50,17 @@ function modeText(modeType: ListedCard["modeType"]): string {
 
 function buttons({ active }: ListedCard) {
   const { optionsBtn, edit, del, identifiersManagement } = LANG_FILE;
-  const history = iconButton("j-history", "history", optionsBtn.historyController);
+  const history = grantedButton(
+    "GET /identifier/history/:id",
+    "j-history",
+    "history",
+    optionsBtn.historyController,
+  );
   return active === REMOVED
     ? html`
-        ${history} ${iconButton("j-btn-restore", "restore", identifiersManagement.restoreBtn)}
-        ${iconButton("j-btn-full-delete", "trash", del)}
+        ${history}
+        ${grantedButton("PUT /identifier/restore/:id", "j-btn-restore", "restore", identifiersManagement.restoreBtn)}
+        ${grantedButton("DELETE /identifier/delete/:id", "j-btn-full-delete", "trash", del)}
       `
     : html`${history} ${iconButton("j-btn-edit", "edit", edit)} ${iconButton("j-btn-del", "trash", del)}`;
 }

@@ -3,9 +3,8 @@ import type { SyncStatus } from "../../../src/routes/controllerSynchronisation.t
 import type { ZonesByParent } from "../../../src/routes/mangment/objectsController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
-import { mayCall } from "../../runtime/menu.ts";
 import { trunc } from "../../runtime/text.ts";
-import { iconButton } from "../../widgets/cells.ts";
+import { grantedButton, iconButton } from "../../widgets/cells.ts";
 import { childrenOf } from "../../widgets/trees.ts";
 import { modeText, type Stage, stages, timeText } from "./stages.ts";
 
@@ -108,7 +107,7 @@ function draw({ controller, box, stages: run }: Card, status?: SyncStatus): void
       <div class="sync-foot">
         ${lastSync(status)}
         ${iconButton("j-btn-history", "history", syncHistory.btn)}
-        ${mayCall("GET /controller/:id/actions") ? iconButton("j-btn-actions", "list", controllerActions.btn) : nothing}
+        ${grantedButton("GET /controller/:id/actions", "j-btn-actions", "list", controllerActions.btn)}
       </div>
     `,
     box,

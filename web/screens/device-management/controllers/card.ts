@@ -17,7 +17,7 @@ import { controllerColumns } from "./columns.ts";
 import { OpenTheDoor } from "./doors.ts";
 import { controllers, RefreshController } from "./list.ts";
 import { allowSavingModeZones, ClearingModeZonesController, loadModeZones } from "./modeZones.ts";
-import { type ControllerRecord, isReady, tintOf } from "./record.ts";
+import { type ControllerRecord, isBusy, isReady, tintOf } from "./record.ts";
 import { hasFreshLockTimes, settingsFields, settingsForm, settingsOf } from "./settings.ts";
 
 /** Reading the lock times waits for its turn on the bus. */
@@ -109,22 +109,30 @@ async function ask(id: number, isPoll = false): Promise<ControllerParameters | n
 function EditInformationController(typed: Typed<typeof settingsForm>, button: HTMLElement): void {
   if (!card) return;
   const { controller, parameters, isOpen } = card;
+  const sent = settingsOf(typed, parameters);
   void runCommand<Partial<ControllerParameters>>({
     url: `controller/${controller.id}/params`,
     method: "PUT",
-    data: { ...controller, ...settingsOf(typed, parameters) },
+    data: { ...controller, ...sent },
     timeout: SAVING_TIMEOUT_MS,
     button,
     // The server stores the rest also when the controller hasn't taken its part.
-    failure: ({ data }) => refusalOf(data ?? {}),
+    failure: ({ data }) => refusalOf(sent, data ?? {}),
     opening: { isOpen, close: HideInfoController },
     refresh: RefreshController,
   });
 }
 
-function refusalOf({ lockTimeParams, modes }: Partial<ControllerParameters>): string | undefined {
-  if (lockTimeParams) return modes ? undefined : "PUT_CONTROLLER_MODES_ERROR";
-  return modes ? "PUT_CONTROLLER_LOCK_TIMES_ERROR" : "PUT_CONTROLLER_PARAMS_ERROR";
+/** What was sent to the controller and doesn't come back is what it hasn't taken. */
+function refusalOf(
+  sent: ReturnType<typeof settingsOf>,
+  taken: Partial<ControllerParameters>,
+): string | undefined {
+  const areTimesRefused = sent.lockTimeParams && !taken.lockTimeParams;
+  const areModesRefused = sent.modes && !taken.modes;
+  if (areTimesRefused)
+    return areModesRefused ? "PUT_CONTROLLER_PARAMS_ERROR" : "PUT_CONTROLLER_LOCK_TIMES_ERROR";
+  return areModesRefused ? "PUT_CONTROLLER_MODES_ERROR" : undefined;
 }
 
 function draw(): void {
@@ -139,7 +147,7 @@ function draw(): void {
         <button
           class="btn btn-primary j-save-settings"
           type="submit"
-          ${off(!isReady(now) || !hasFreshLockTimes(parameters))}
+          ${off(isBusy(now))}
         >${LANG_FILE.save}</button>
       </footer>
     </form>

@@ -39,6 +39,6 @@ export function isReady(controller: ControllerRecord): boolean {
 }
 
 /** Before it has been read, nobody knows what the controller can do. */
-export function isRead({ flags = {}, subFlags = {} }: ControllerRecord): boolean {
-  return Object.keys(flags).length > 0 && Object.keys(subFlags).length > 0;
+export function isRead({ flags = {} }: ControllerRecord): boolean {
+  return Object.keys(flags).length > 0;
 }

@@ -35,6 +35,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, lastConnected } = parameters;
   const { subFlags, modes, time, lockTimeParams } = parameters;
   const areTimesFresh = hasFreshLockTimes(parameters);
+  const canSwitch = now.status === "ONLINE";
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
   const lockTimeField = (label: string, key: LockTime) =>
     field(
@@ -61,7 +62,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
     ${fact(controllers.versionProgram, firmwareVersion ? `v${firmwareVersion}` : "")}
     ${fact(deviceTime, time?.stamp ? doorTimeText(time.stamp) : "")}
-    ${toggle(controllers.activeGeneralTime, "activeGeneralTime", parameters.activeGeneralTime, ActivationTimeZoneSelect)}
+    ${toggle(controllers.activeGeneralTime, "activeGeneralTime", parameters.activeGeneralTime, { onChange: ActivationTimeZoneSelect })}
     ${field(timezone, zoneSelect(parameters))}
     ${lockTimeField(controllers.openTime, "lockOpenTime")}
     ${lockTimeField(controllers.waitOpenTime, "waitForOpenTime")}
@@ -69,12 +70,15 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${toggle(controllers.isInverseDirection, "isInverseDirection", parameters.isInverseDirection)}
     ${
       subFlags?.hasBlockMode && subFlags.hasExtendedRequest
-        ? toggle(controllers.securMode, "securMode", modes?.securMode)
+        ? toggle(controllers.securMode, "securMode", modes?.securMode, { isOff: !canSwitch })
         : nothing
     }
     ${
       subFlags?.hasBlockMode
-        ? field(controllers.blockMode.title, blockModeSelect("blockMode", modes?.blockMode?.code ?? 0))
+        ? field(
+            controllers.blockMode.title,
+            blockModeSelect("blockMode", modes?.blockMode?.code ?? 0, !canSwitch),
+          )
         : nothing
     }
     ${fact(converter, converterText(parameters))}
@@ -97,15 +101,16 @@ export const settingsForm = new Form(find(".j-controller-settings"), {
   blockMode: anyText,
 });
 
-/** What "Save" sends. What isn't on offer for this controller stays as it is. */
+/** What "Save" sends. What isn't on offer for this controller, or can't be told to it now, stays as it is. */
 export function settingsOf(typed: Typed<typeof settingsForm>, { utcTimeZoneId }: ControllerParameters) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
+  const lockTimeParams = { lockOpenTime, waitForOpenTime, waitForLoseTime };
   return {
     ...rest,
     // The zones may not have come yet.
     utcTimeZoneId: rest.utcTimeZoneId || utcTimeZoneId,
-    lockTimeParams: { lockOpenTime, waitForOpenTime, waitForLoseTime },
-    modes: { securMode, blockMode },
+    lockTimeParams: lockOpenTime === undefined ? undefined : lockTimeParams,
+    modes: blockMode === undefined ? undefined : { securMode, blockMode },
   };
 }
 
@@ -133,7 +138,12 @@ function field(label: string, control: unknown) {
   return html`<label class="setting"><span class="form-label">${label}</span><div>${control}</div></label>`;
 }
 
-function toggle(label: string, name: string, isOn: unknown, onChange?: (event: Event) => void) {
+interface Switch {
+  isOff?: boolean;
+  onChange?: (event: Event) => void;
+}
+
+function toggle(label: string, name: string, isOn: unknown, { isOff = false, onChange }: Switch = {}) {
   return field(
     label,
     html`<span class="form-switch">
@@ -143,6 +153,7 @@ function toggle(label: string, name: string, isOn: unknown, onChange?: (event: E
         role="switch"
         name=${name}
         .checked=${Number(isOn) > 0}
+        ?disabled=${isOff}
         @change=${onChange ?? nothing}
       />
     </span>`,

@@ -140,7 +140,7 @@ export class Absences {
     const { edit, del, employee } = LANG_FILE;
     const texts = employee.absenceTime.table;
     const isNew = this.#employeeId === undefined;
-    const canChange = isNew || mayCall("PUT /reason-lock-employee/:employeeId");
+    const canChange = mayCall(isNew ? "GET /reasons-lock" : "PUT /reason-lock-employee/:employeeId");
     const buttons = html`
       ${isNew ? nothing : iconButton("j-edit-btn", "edit", edit)} ${iconButton("j-del-btn", "trash", del)}
     `;

@@ -6,6 +6,7 @@ import { openingOf } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
 import { Form, focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
+import { mayCall } from "../../../runtime/menu.ts";
 import { filled, ticked } from "../../../runtime/readers.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { trunc } from "../../../runtime/text.ts";
@@ -24,7 +25,7 @@ export class AbsenceDialog {
   readonly #from: DateTimePicker;
   readonly #to: DateTimePicker;
   readonly #form;
-  readonly #first: Promise<void>;
+  readonly #first?: Promise<void>;
   #take?: Take;
   /** Of the opened period. The reasons may come after it. */
   #reasonId?: number | null;
@@ -48,7 +49,7 @@ export class AbsenceDialog {
     });
     for (const event of ["input", "change"]) dialog.addEventListener(event, () => this.#showNotice());
     // Not every role that may open the page may know the reasons.
-    this.#first = this.#loadReasons(true);
+    if (mayCall("GET /reasons-lock")) this.#first = this.#loadReasons(true);
   }
 
   open(take: Take, period?: Period): void {

@@ -6,6 +6,7 @@ import { whileBusy } from "../../../runtime/busy.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
+import { mayCall } from "../../../runtime/menu.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { instantText } from "../../../runtime/time.ts";
@@ -164,8 +165,23 @@ function cardTemplate(card: StoredCard, isTicked: boolean) {
       <span data-title=${validFrom}>${date(card.validFrom)}</span>
       <span data-title=${validTo}>${date(card.validTo)}</span>
       <span class="cell-actions">
-        <button class="btn btn-icon j-edit" type="button" aria-label=${edit} data-tip><i class="fe fe-edit"></i></button>
-        <button class="btn btn-icon j-del" type="button" aria-label=${del} data-tip data-deletes>
+        <button
+          class="btn btn-icon j-edit"
+          type="button"
+          aria-label=${edit}
+          data-tip
+          ?hidden=${!mayCall("PUT /identifier/:id")}
+        >
+          <i class="fe fe-edit"></i>
+        </button>
+        <button
+          class="btn btn-icon j-del"
+          type="button"
+          aria-label=${del}
+          data-tip
+          data-deletes
+          ?hidden=${!mayCall("DELETE /identifier/:id")}
+        >
           <i class="fe fe-trash"></i>
         </button>
       </span>

@@ -6,6 +6,7 @@ import type { Opening } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
 import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
+import { mayCall } from "../../../runtime/menu.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
 import { offerReload } from "../../../widgets/outdatedRecord.ts";
@@ -45,6 +46,8 @@ export class EmployeeEditor {
 
   constructor(private readonly people: PagedTable<ShownPerson>) {
     initInputFileListeners();
+    find(".j-open-add-box").hidden = !mayCall("POST /worker");
+    find(".j-save-info-worker").hidden = !mayCall("PUT /worker/:id");
     const onClick = (selector: string, handle: (button: HTMLElement) => unknown) =>
       find(selector).addEventListener("click", ({ currentTarget }) => handle(currentTarget as HTMLElement));
     onClick(".j-open-add-box", (button) => this.#show(view.open(button), button));
@@ -70,7 +73,7 @@ export class EmployeeEditor {
     this.#info.show(person);
     dropPicture(this.#photo);
     if (person) showAvatar(this.#photo, person.imgDist);
-    this.#deletePhotoButton.hidden = !person;
+    this.#deletePhotoButton.hidden = !person || !mayCall("DELETE /employee/avatar/delete/:id");
     this.#cards.open(isOpen, person?.identifiers);
     this.#absences.open(isOpen, person);
     this.#department.show(person?.selectedDepartments[0]?.departmentsId ?? undefined);
