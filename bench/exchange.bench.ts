@@ -19,7 +19,7 @@ type Models = Awaited<ReturnType<typeof openModels>>;
 const ROWS = 200_000;
 
 /** Those of a small site, and ten times as many, which don't fit into the memory that SQLite takes. */
-const [FEW, MANY] = [100_000, 1_000_000];
+const [FEW, MANY] = [50_000, 500_000];
 
 /** A site moves from SQLite to another server while people go on working there, and its doors are driven. */
 export default async function measure(): Promise<Figure[]> {

@@ -22,8 +22,6 @@ const { RowState } = await import("../src/models/database/removal.ts");
 const { ok } = await import("../src/utils/response.ts");
 
 const CARD = "000000E00000";
-const BUSES = 20;
-const DOORS = 25;
 const FIRST_SERIAL = 10;
 
 /** Cells of a controller's memory that hold no cards, and those that its cards leave free. */
@@ -34,13 +32,17 @@ useSettings({ auto_sync_identifiers: true, auto_sync_time_zone: true });
 
 /** How soon a changed card is known at all doors of a large site, each of which is full of others. */
 export default async function measure(): Promise<Figure[]> {
+  return [...(await measureCard(20, 25, 15_000)), ...(await measureCard(1, 104, 20_000))];
+}
+
+async function measureCard(buses: number, count: number, limit: number): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
   const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
   const worker = startThread(new URL("./buses/worker", import.meta.url), {
-    workerData: { first: FIRST_SERIAL, buses: BUSES, count: DOORS },
+    workerData: { first: FIRST_SERIAL, buses, count },
   });
   const [ports] = (await once(worker, "message")) as [number[]];
-  const owner = await fill(models, ports);
+  const owner = await fill(models, ports, count);
   const accessGate = new AccessGateWayClass(models);
   accessGate.isReady = true;
   const manager = new VantelDeviceMangager({ models, accessGate }, async () => []);
@@ -52,7 +54,7 @@ export default async function measure(): Promise<Figure[]> {
     ]);
   const isQuiet = () =>
     doors().every(({ resources, status }) => status === "ONLINE" && !resources.scheduleSmart.isReady());
-  while (doors().length < BUSES * DOORS || !isQuiet()) await delay(100);
+  while (doors().length < buses * count || !isQuiet()) await delay(100);
 
   const { id: identifierId } = await models.Identifier.table.insert({ number: CARD, employeeId: owner });
   /** Until all doors have acknowledged what the change means for them. */
@@ -67,15 +69,14 @@ export default async function measure(): Promise<Figure[]> {
     return performance.now() - begin;
   };
   try {
-    const all = BUSES * DOORS;
+    const all = buses * count;
     // After its start the server is busy comparing what the doors hold with its tables.
     await change(RowState.ON, all);
     await change(RowState.REMOVED, 0);
     const added = await change(RowState.ON, all);
     const removed = await change(RowState.REMOVED, 0);
-    const limit = 15_000;
     return [
-      { name: `a new card in ${all} full doors`, value: added, limit, unit: "ms" },
+      { name: `a new card in ${all} full doors, ${count} on a bus`, value: added, limit, unit: "ms" },
       { name: "a removed one out of them", value: removed, limit, unit: "ms" },
     ];
   } finally {
@@ -88,7 +89,7 @@ export default async function measure(): Promise<Figure[]> {
 }
 
 /** One zone with all doors, a person who may enter it, and the cards that are in the doors. */
-async function fill(models: Models, ports: readonly number[]): Promise<number> {
+async function fill(models: Models, ports: readonly number[], count: number): Promise<number> {
   const { connection, Controller, Converter, Employee, Entity, Identifier, Parameter, Period } = models;
   const { id: entityId } = await Entity.table.insert({ name: "Site", isPeriodInheritance: false, state: 1 });
   await Period.table.insert({ number: 1, days: 127, from: 0, to: 86_340_000, active: true, entityId });
@@ -102,7 +103,7 @@ async function fill(models: Models, ports: readonly number[]): Promise<number> {
   for (const [bus, port] of ports.entries()) {
     const place = { address: "127.0.0.1", port, connType: "TCP", state: "ACTIVE" };
     const { id: converterId } = await Converter.table.insert(place);
-    const controllers = mixedControllers(DOORS, FIRST_SERIAL + bus);
+    const controllers = mixedControllers(count, FIRST_SERIAL + bus);
     const rows = await Controller.table.insertAll(
       controllers.map(({ address, serial, type = 0 }) => ({
         idOnBus: address,
