@@ -366,11 +366,26 @@ onBothEngines((database) => {
     await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
+    site.controller(9).offline();
     skip(5000);
     await waitUntil(() => expect(door(4682).props.idOnBus).toBeNull());
     expect(await openDoor(4682, "in")).toMatchObject({ status: "ERROR_NOT_READY" });
+    site.controller(9).online();
     skip(40_000);
     await waitUntil(() => expect([door(4682).props.idOnBus, door(4683).props.idOnBus]).toEqual([9, 2]));
+  });
+
+  test("controllers that have changed places are soon found there, and hear of a fire", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    await waitUntil(() => expect(scans()).toHaveLength(2));
+    const [one, other] = [site.controller(2), site.controller(3)];
+    [one.address, other.address] = [3, 2];
+    skip(5000);
+    await waitUntil(() => expect([door(4682).props.idOnBus, door(4683).props.idOnBus]).toEqual([3, 2]), 3000);
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => expect([one, other].map(({ status }) => status.evacuation)).toEqual([true, true]));
   });
 
   test("a controller that gets the address of a switched-off one is found there", async () => {

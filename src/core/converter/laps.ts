@@ -64,11 +64,17 @@ async function readNews(controller: Controller, turn: Turn): Promise<void> {
   if (lastWrittenAddres !== writeEventPointer) await turn.goOn(controller, syncEventsThread);
 }
 
-async function pullInfo({ props }: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
+async function pullInfo(
+  { props, scheduler }: ConvertorClass,
+  controller: Controller,
+  turn: Turn,
+): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
   const passport = await getControllerInfoOrign(turn, controller.props.idOnBus);
   if (isOk(passport)) {
     pushBasicInfo(controller, passport.data);
+    // Another device has answered. Its own door can be anywhere on the bus.
+    if (controller.props.idOnBus === null) return scheduler.hasten("PULL_CONVERTER_INFO");
     return readNews(controller, turn);
   }
   const details = ` converter S/N: [${props.serial}] MESSAGE: [${passport.message}]`;

@@ -47,6 +47,11 @@ export class Scheduler {
     return this.begin(this.isPatient ? this.nextOfRound() : "SYNC_CONTROLLER_GENERIC_INFO");
   }
 
+  /** Something has changed that this step finds out. */
+  hasten(step: PollStep): void {
+    this.stamps.set(step, 0);
+  }
+
   begin(step: PollStep): PollStep {
     this.stamps.set(step, Date.now());
     return step;
