@@ -95,7 +95,7 @@ export class User extends ExchangeableModel<Columns> {
       const state = UserState.ACTIVE;
       const created = await this.insert({ ...info, login: login?.toLowerCase(), password, state });
       return ok("Saving user successfully", created);
-    }, reduceAddition);
+    }, whyNotAdded);
   }
 
   authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
@@ -338,7 +338,7 @@ function withoutPassword({ password, ...user }: UserRecord & { password?: string
   return user;
 }
 
-function reduceAddition(caught: unknown): BasicResponse<never> {
+function whyNotAdded(caught: unknown): BasicResponse<never> {
   if (caught instanceof UniqueConstraintError) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
   return reduceModelResponse(caught);
 }

@@ -164,8 +164,8 @@ function controllerOf(id: unknown): number | null | undefined {
 /** "sync-history-4682-2024-03-05_14-07-09.xlsx" */
 function fileName(subject: string): string {
   const now = new Date();
-  const two = (part: number) => String(part).padStart(2, "0");
-  const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");
-  const clock = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join("-");
+  const twoDigits = (part: number) => String(part).padStart(2, "0");
+  const day = [now.getFullYear(), twoDigits(now.getMonth() + 1), twoDigits(now.getDate())].join("-");
+  const clock = [now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join("-");
   return `sync-history-${subject.replace(/[^\w.-]+/g, "-")}-${day}_${clock}.xlsx`;
 }

@@ -1,6 +1,8 @@
+import { randomBytes } from "node:crypto";
 import { createWriteStream } from "node:fs";
 import { PassThrough } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import { setImmediate as nextRound } from "node:timers/promises";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { type Sheet, writeWorkbook } from "./workbook.ts";
@@ -43,6 +45,21 @@ test("what doesn't fit on a sheet goes on in another", async () => {
     ["Long (2)", ["Hours", 3, 4]],
     ["Long (3)", ["Hours", 5]],
   ]);
+});
+
+test("rows are taken no faster than the file takes them", async () => {
+  const total = 20_000;
+  let taken = 0;
+  function* rows() {
+    while (taken++ < total) yield [randomBytes(100).toString("hex"), taken];
+  }
+  const output = new PassThrough();
+  const written = writeWorkbook(output, { creator: "Somebody" }, [{ name: "Long", columns, rows: rows() }]);
+  for (let round = 0; round < 1000; round++) await nextRound();
+  expect(taken).toBeLessThan(total);
+  output.resume();
+  await written;
+  expect(taken).toBeGreaterThan(total);
 });
 
 test("a file that can't be written is told as a failure", async () => {

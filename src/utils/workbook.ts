@@ -100,5 +100,6 @@ export async function writeWorkbook(
  */
 function compressed(sheet: ExcelJS.Worksheet): Promise<void> {
   const { stream } = sheet as unknown as { stream: { pipes: Writable[] } };
-  return new Promise((done) => stream.pipes[0]?.write("", () => done()));
+  const [entry] = stream.pipes;
+  return new Promise((done) => (entry ? entry.write("", () => done()) : done()));
 }

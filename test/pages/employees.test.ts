@@ -321,6 +321,14 @@ describe("the editor", () => {
     await letAnswerGo();
   });
 
+  test("looks for a birthday some decades back", async () => {
+    await open();
+    await button("Add an employee").click();
+    await field("birthday").click();
+    const year = await page.locator(".flatpickr-calendar.open").getByLabel("Year").inputValue();
+    expect(new Date().getFullYear() - Number(year)).toBeGreaterThan(20);
+  });
+
   test("takes dates and rates as a whole or not at all", async () => {
     await open();
     await edit("Anna Berg");

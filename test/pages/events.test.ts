@@ -107,6 +107,16 @@ test("the first screen is for the events, and as many as are listed are told", a
   await page.context().close();
 });
 
+test("a calendar gives way once a day is picked", async () => {
+  const page = await open({ width: 1440 });
+  await unfold(page);
+  await page.locator(".j-watch-in-real-time input").uncheck();
+  await page.locator('[name="to-date"]').click();
+  await page.locator(".flatpickr-calendar.open .selected").click();
+  await page.getByRole("button", { name: "Apply" }).click({ trial: true, timeout: 5000 });
+  await page.context().close();
+});
+
 test("a record shows what is known of it", async () => {
   const page = await open();
   const cells = (place: number) => page.locator(".event-row").nth(place).locator("td");

@@ -17,6 +17,8 @@ interface DateSettings {
   isDay?: boolean;
   /** Opened empty, the field takes the present time. */
   startsNow?: boolean;
+  /** Where the calendar of an empty field opens, if that isn't today. */
+  opensAt?: () => number;
   /** The end of a period: a day without a time is meant whole, and 23:59 is the end of the day. */
   isEnd?: boolean;
 }
@@ -58,16 +60,35 @@ function startPicker(field: HTMLInputElement, options: flatpickr.Options.Options
   return picker;
 }
 
-/** The library would give a day that is picked the hours of the one before. They can be changed after it. */
+function isDayPicked(event: Event): boolean {
+  const isPicked = event.type === "click" || (event as KeyboardEvent).key === "Enter";
+  return isPicked && (event.target as Element).closest(".flatpickr-day:not(.flatpickr-disabled)") !== null;
+}
+
+/** The library would give a day that is picked the hours of the one before. */
 function endWithDay({ calendarContainer, hourElement, minuteElement }: Instance): void {
   const pick = (event: Event) => {
-    const isPicked = event.type === "click" || (event as KeyboardEvent).key === "Enter";
-    if (!isPicked || !(event.target as Element).closest(".flatpickr-day:not(.flatpickr-disabled)")) return;
+    if (!isDayPicked(event)) return;
     const [hours, minutes] = LAST_MINUTE;
     if (hourElement) hourElement.value = String(hours);
     if (minuteElement) minuteElement.value = String(minutes);
   };
   for (const type of ["click", "keydown"]) calendarContainer.addEventListener(type, pick, true);
+}
+
+/**
+ * The library would wait for the time of the day that was picked, and hide the buttons below. Whoever wants another time
+ * types it, or opens the calendar again.
+ */
+function closeAfterDay(picker: Instance): void {
+  const close = (event: Event) => {
+    if (!isDayPicked(event)) return;
+    picker._input.focus();
+    picker.close();
+  };
+  // The library takes the day first, and lets nobody further out hear of the click.
+  picker.daysContainer?.addEventListener("click", close);
+  picker.calendarContainer.addEventListener("keydown", close);
 }
 
 /** A field for a date, with its time or alone. What is typed and can't be taken as a whole stays in it. */
@@ -81,7 +102,7 @@ export class DateTimePicker {
     private readonly field: HTMLInputElement,
     private readonly settings: DateSettings = {},
   ) {
-    const { earliest, latest, isDay = false, startsNow = false, isEnd = false } = settings;
+    const { earliest, latest, isDay = false, startsNow = false, opensAt, isEnd = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.#picker.set({ minDate, maxDate });
     // The library empties the field when it finds no date in it.
@@ -112,6 +133,7 @@ export class DateTimePicker {
         () => {
           if (startsNow && !field.value) this.#picker.setDate(new Date(), true);
           else if (this.#picker.selectedDates.length) return;
+          if (opensAt) this.#picker.jumpToDate(opensAt());
           // Whoever types a date puts it in the place of this one, or of what is no date.
           field.select();
         },
@@ -120,6 +142,7 @@ export class DateTimePicker {
       onClose: [hide, () => accept(), keepTyped],
     });
     if (isEnd) endWithDay(this.#picker);
+    closeAfterDay(this.#picker);
   }
 
   /** An instant. */

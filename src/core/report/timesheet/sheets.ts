@@ -17,6 +17,9 @@ interface View {
   withRate?: boolean;
 }
 
+/** Gets the rows of one part of the people back from the disk. */
+type ReadBlock = () => Promise<Cell[][]>;
+
 const NO_TIME = "****";
 
 /** One sheet for each kind of figure, with a row for each person and a column for each day. */
@@ -27,21 +30,20 @@ export async function timesheetSheets(
   signal?: AbortSignal,
 ): Promise<Sheet[]> {
   const days = calendar.toSorted((first, second) => first - second);
-  const views = viewsOf(request, language);
-  const written = new Map(views.map((view) => [view, [] as (() => Promise<Cell[][]>)[]]));
+  const drafts = viewsOf(request, language).map((view) => ({ view, blocks: [] as ReadBlock[] }));
   const floating = new FloatingTimes();
   for await (const people of parts) {
     floating.lookAt(people);
-    for (const [view, blocks] of written) {
+    for (const { view, blocks } of drafts) {
       const rows: Cell[][] = [];
       for await (const person of unhurried(people, signal)) rows.push(rowOf(person, days, view));
       blocks.push(await scratch.put(rows));
     }
   }
   const column = (key: string) => ({ title: language.text(`reports.xlsx.timesheet.${key}`), width: 25 });
-  return views
-    .filter(({ title }) => title !== "floating" || floating.areShown)
-    .map((view) => ({
+  return drafts
+    .filter(({ view }) => view.title !== "floating" || floating.areShown)
+    .map(({ view, blocks }) => ({
       name: language.text(`reports.listOfSheets.${view.title}`),
       columns: [
         column("nameEmployee"),
@@ -51,11 +53,11 @@ export async function timesheetSheets(
         column("inTotal"),
         ...(view.withRate ? [column("rateForHour")] : []),
       ],
-      rows: readAgain(written.get(view) ?? []),
+      rows: rowsOf(blocks),
     }));
 }
 
-async function* readAgain(blocks: Iterable<() => Promise<Cell[][]>>): AsyncGenerator<Cell[]> {
+async function* rowsOf(blocks: readonly ReadBlock[]): AsyncGenerator<Cell[]> {
   for (const read of blocks) yield* await read();
 }
 

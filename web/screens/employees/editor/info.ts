@@ -4,8 +4,12 @@ import { clearMarks, Form } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { anyText, filled, optional, ticked } from "../../../runtime/readers.ts";
 import { SYSTEM_SETTINGS } from "../../../runtime/settings.ts";
+import { MILLISECONDS_IN_DAY } from "../../../runtime/time.ts";
 import { DateTimePicker } from "../../../widgets/datePicker.ts";
 import { money, moneyText, startMoneyField } from "../../../widgets/money.ts";
+
+/** From there it isn't far to any birthday. */
+const USUAL_AGE_MS = 35 * 365 * MILLISECONDS_IN_DAY;
 
 /** Who an employee is. */
 export class PersonalInfo {
@@ -14,7 +18,11 @@ export class PersonalInfo {
 
   constructor(private readonly box: HTMLElement) {
     const field = (name: string) => find<HTMLInputElement>(`[name="${name}"]`, box);
-    this.#birthday = new DateTimePicker(field("birthday"), { latest: Date.now, isDay: true });
+    this.#birthday = new DateTimePicker(field("birthday"), {
+      latest: Date.now,
+      isDay: true,
+      opensAt: () => Date.now() - USUAL_AGE_MS,
+    });
     startMoneyField(field("personal-rate"));
     if (SYSTEM_SETTINGS?.display_employee_sex?.value === false) find(".j-display-employee-sex", box).remove();
     this.#form = new Form(box, {
