@@ -115,7 +115,7 @@ test("the journal is emptied at once, and goes on", async () => {
   expect(await page.locator(".j-last-event").innerText()).toBe(String(await rows.count()));
   await button("Clear the events").click();
   await page.getByText("There is no data").waitFor();
-  expect(await page.locator(".events-count").innerText()).toBe("1 - 0 of 0 events");
+  expect(await page.locator(".events-count").innerText()).toBe("0 events");
   await expect
     .poll(
       async () => {

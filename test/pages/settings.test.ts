@@ -126,9 +126,9 @@ test("the reason that is changed is the one that was asked for last", async () =
   const answerFirst = await holdBack(page, /\/reason-lock\/1\?/);
   await inRow("Holiday", "Edit").click();
   await inRow("Sick leave", "Edit").click();
-  await page.getByLabel("Reason").waitFor();
+  await page.getByRole("textbox", { name: "Reason" }).waitFor();
   await answerFirst();
-  expect(await page.getByLabel("Reason").inputValue()).toBe("Sick leave");
+  expect(await page.getByRole("textbox", { name: "Reason" }).inputValue()).toBe("Sick leave");
   await page.getByLabel("Abbreviation").fill(" ");
   await page.keyboard.press("Enter");
   await page.getByText("Fill in this field").waitFor();
@@ -137,7 +137,7 @@ test("the reason that is changed is the one that was asked for last", async () =
   await page.getByRole("row", { name: "ILL Sick leave" }).waitFor();
   await button("Add").click();
   await page.keyboard.type("Study");
-  expect(await page.getByLabel("Reason").inputValue()).toBe("Study");
+  expect(await page.getByRole("textbox", { name: "Reason" }).inputValue()).toBe("Study");
   await page.keyboard.press("Escape");
   // The next one lies under the pointer after the first click.
   await inRow("Holiday", "Delete").dblclick();
