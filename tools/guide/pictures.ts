@@ -73,7 +73,7 @@ export const pictures: Record<string, Picture> = {
     return dialog;
   },
 
-  async synchronisation({ page, texts }) {
+  async synchronization({ page, texts }) {
     await page.goto("/sync-indentifiers.html");
     await page.locator(".j-sync-start").click();
     const door = page.locator(".j-sync-zones .card").first();
@@ -159,6 +159,7 @@ export const pictures: Record<string, Picture> = {
       await list.locator(".j-refresh").click();
       await page.waitForTimeout(500);
     }
+    await page.mouse.move(0, 0);
     return list;
   },
 };
