@@ -23,7 +23,9 @@ export const pictures: Record<string, Picture> = {
     await page.goto("/device-management.html");
     const list = page.locator(".j-converters-list");
     // On the machine of a developer other simulators may run.
+    const found = page.waitForResponse((reply) => reply.url().includes(company.serials));
     await list.locator("[type=search]").fill(company.serials);
+    await found;
     await list.locator("tbody tr", { hasNotText: company.serials }).first().waitFor({ state: "detached" });
     await mark(list.locator("tbody").getByRole("button", named(texts.add)));
     return list.locator("table");

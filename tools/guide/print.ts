@@ -49,6 +49,8 @@ async function illustrate(language: Language): Promise<string> {
       if (!take) throw new Error(`Nobody knows how to take the picture ${name}`);
       await page.setViewportSize(viewport);
       const part = await take({ page, company, texts, names: sites[language] });
+      // A list is pale while it waits for its rows.
+      await page.locator("[aria-busy=true]").first().waitFor({ state: "detached" });
       const bytes = await part.screenshot({ type: "jpeg", quality: 80, animations: "disabled" });
       const { width = 0 } = (await part.boundingBox()) ?? {};
       const source = `data:image/jpeg;base64,${bytes.toString("base64")}`;
