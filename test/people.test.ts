@@ -278,6 +278,21 @@ describe.each(dialects)("%s", (dialect) => {
     expect(await cardOf(card)).toMatchObject({ employeeId: null, active: 0 });
   });
 
+  test("a guest card goes to nobody who was removed while the page was open", async () => {
+    const card = await addCard("A4", { isGuest: true, active: 0 });
+    const terms = { identifier: card, validFrom: 1, validTo: HOUR, isActiveInTheZone: 1 };
+    const idGuest = await addPerson({ isGuest: true });
+    const idEmployee = await addPerson({ fullName: "Boris Zorn" });
+    for (const id of [idGuest, idEmployee]) await ask("DELETE", `/worker/${id}`);
+    expect(await ask("POST", "/guest", { ...terms, argument: "select-guest", idGuest })).toMatchObject({
+      messageCode: "GUEST_GET_ERROR_NOT_FOUND",
+    });
+    expect(await ask("POST", "/employee/identifier", { ...terms, idEmployee })).toMatchObject({
+      messageCode: "EMPLOYEE_GET_ERROR_NOT_FOUND",
+    });
+    expect(await cardOf(card)).toMatchObject({ active: 0, employeeId: null });
+  });
+
   test("a guest card goes to a visitor and comes back", async () => {
     const now = Date.now();
     const added = await ask<{ id: number }>("POST", "/identifier/guest", {

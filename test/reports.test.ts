@@ -188,17 +188,13 @@ describe.each(dialects)("on %s", (dialect) => {
     const [english, russian] = await Promise.all(users.map((user) => sheetsFor(user, choices)));
     expect(english).toMatchObject({
       "Arrivals & Departures": [
-        ["FirstName LastName", "Department", "05/03/2024", "Average", "Total"],
+        ["Employee", "Department", "05/03/2024", "Average", "Total"],
         ["Anna", "By day", "08:04:30 - 17:45:00", "-", "-"],
         ["Clara", "By night", "07:30:00 - 20:15:00", "-", "-"],
       ],
-      Strictly: [
-        expect.anything(),
-        ["Anna", "By day", "08:40:30", "08:40:30", "08:40:30"],
-        expect.anything(),
-      ],
-      "The tariff is strict": [
-        [...["FirstName LastName", "Department", "05/03/2024"], "Average", "Total", "Hourly tariff"],
+      Strict: [expect.anything(), ["Anna", "By day", "08:40:30", "08:40:30", "08:40:30"], expect.anything()],
+      "Pay, strict": [
+        [...["Employee", "Department", "05/03/2024"], "Average", "Total", "Hourly rate"],
         ["Anna", "By day", 8848.41, 8848.41, 8848.41, "1019.99"],
         expect.anything(),
       ],
@@ -214,7 +210,7 @@ describe.each(dialects)("on %s", (dialect) => {
     const path = workbook.replace("department/0", "department/99");
     const sheets = await sheetsFor(await userWith("accountantReports", "et"), "zone=false&rateFlag=2", path);
     expect(Object.keys(sheets)).toHaveLength(9);
-    expect(sheets.Floating).toEqual([["FirstName LastName", "Department", "05/03/2024", "Average", "Total"]]);
+    expect(sheets.Flexible).toEqual([["Employee", "Department", "05/03/2024", "Average", "Total"]]);
   });
 
   test("reports are for those who pay people, and their files for nobody", async () => {

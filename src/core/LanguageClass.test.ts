@@ -35,6 +35,10 @@ test("packs of the data directory take their place", () => {
   expect(offer({ "ru.json": builtIn, "et.json": '{"a":"b"}', "de.json": "{}" })).toEqual(["et", "ru"]);
 });
 
+test("a pack from before the texts were written anew still counts as the same", () => {
+  expect(offer({ "en.json": readFileSync(join(serverRoot, "lang/former/en.json"), "utf8") })).toEqual(["en"]);
+});
+
 test("what a pack lacks comes from the built-in one of its name, or else from the English one", () => {
   const { field: _, ...older } = JSON.parse(builtIn);
   older.loginPage = { ...older.loginPage, login: "Имя для входа", own: "ещё" };

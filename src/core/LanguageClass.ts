@@ -15,6 +15,8 @@ export type LanguagePacks = ReadonlyMap<string, LanguagePack>;
 const allowedLanguages = ["en", "et", "pl", "ru"];
 const maximumPercentage = 30;
 const builtInDirectory = join(serverRoot, "lang");
+/** Built-in packs as they were before their texts were written anew. Packs of sites may stem from them. */
+const formerDirectory = join(builtInDirectory, "former");
 
 const log = new Log("LANGUAGE_CLASS", process.env.ACCESS_GATE_WAY_LOG_LEVEL);
 
@@ -65,9 +67,10 @@ export function getCountOfFileInDir(directory: string): BasicResponse<number> {
 }
 
 function checkSimilarity(directory: string, name: string): void {
-  if (!packsOf(builtInDirectory).includes(name)) return;
-  if (differenceInPercent(readPack(directory, name), readPack(builtInDirectory, name)) <= maximumPercentage)
-    return;
+  const known = [builtInDirectory, formerDirectory].filter((each) => packsOf(each).includes(name));
+  if (known.length === 0) return;
+  const builtIn = known.map((each) => readPack(each, name));
+  if (differenceInPercent(readPack(directory, name), ...builtIn) <= maximumPercentage) return;
   log.error(`${messageLine("LANGUAGE_FILE_ERROR_MANY_CHANGES")} LANGUAGE FILE: [${name}]`);
   process.exit(1);
 }

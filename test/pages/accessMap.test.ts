@@ -76,7 +76,7 @@ test("everybody stands with the hours that count for them", async () => {
   // Whatever was chosen for them: "the same in all zones" may be "never".
   expect(await head(2)).toContain("Access: Nowhere");
   expect(await page.locator(".zone-access").count()).toBe(0);
-  await page.getByRole("button", { name: "Expand" }).click();
+  await page.getByRole("button", { name: "Expand all" }).click();
   // Seven of ten have rules, four of them for two known zones.
   await soon(() => page.locator(".zone-access").count()).toBe(11);
   const table = async (place: number, zone: number) => {
@@ -89,7 +89,7 @@ test("everybody stands with the hours that count for them", async () => {
   expect(await table(0, 0)).toEqual(["1✓✓✓✓✓✓✕✕08:0017:30", "2✓✕✕✕✕✕✓✓08:0017:30", "3✓✓✓✓✓✓✓✓08:0017:30"]);
   expect((await table(0, 1))[0]).toMatch(/^1✕✓/);
   expect((await table(1, 0)).map((text) => text[1])).toEqual(["✓", "✕", "✓"]);
-  await page.getByRole("button", { name: "Collapse" }).click();
+  await page.getByRole("button", { name: "Collapse all" }).click();
   expect(await page.locator(".employee-box[open]").count()).toBe(0);
 
   const asked = page.waitForRequest(/rules\?start=20&length=10/);
@@ -110,7 +110,7 @@ test("the map is built anew on request, but not while cards are being written", 
     "GET /workersManagment/workers/build": () => built,
   };
   const page = await pages.open(PATH, { login: root, replies });
-  await build(page).getByText("Synchronization is performed").waitFor();
+  await build(page).getByText("Synchronizing").waitFor();
   expect(await build(page).isDisabled()).toBe(true);
   busy = false;
   await build(page).getByText("Generate the access map").waitFor();

@@ -58,26 +58,26 @@ test("a new guard gets a link to photo verification, and signs in by it where it
   await page.context().addCookies([{ name: "lang", value: "en", url: address }]);
   await page.goto(address + USERS);
 
-  await button("Add the user").click();
+  await button("Add a user").click();
   await page.keyboard.type("wall");
-  await page.getByLabel("New Password").fill("1234");
-  await page.getByLabel("Reenter password").fill("1234");
+  await page.getByLabel("New password").fill("1234");
+  await page.getByLabel("Repeat the password").fill("1234");
   await page.keyboard.press("Enter");
   const role = page.getByLabel("Role");
   await expect.poll(() => role.getAttribute("aria-invalid")).toBe("true");
   await role.selectOption("Security guard");
-  await page.getByLabel("User login").press("Enter");
-  await toast("System user is added successfully");
-  await inRow(page, "wall", "Change").click();
+  await page.getByRole("textbox", { name: "User name" }).press("Enter");
+  await toast("User added");
+  await inRow(page, "wall", "Edit").click();
   await button("Create a link").click();
   await page.keyboard.type("  The wall   in the hall ");
-  await page.getByLabel("Page for forwarding").selectOption("Photo verification");
+  await page.getByLabel("Opens the page").selectOption("Photo verification");
   await page.keyboard.press("Enter");
   const link = page.getByRole("row", { name: "The wall in the hall" });
   await link.getByRole("button", { name: "Check" }).click();
   await toast("The link is valid");
   await link.locator(".link-key").click();
-  await toast("The link is copied");
+  await toast("Link copied");
 
   // What was copied comes out where it's pasted.
   await page.getByLabel("Full name").fill("");
@@ -94,8 +94,8 @@ describe("an account", () => {
   test("is the one that was asked for last, and keeps its password unless one is typed", async () => {
     await open();
     const answerFirst = await holdBack(page, /\/user\/2\?/);
-    await inRow(page, "Anna Berg", "Change").click();
-    await inRow(page, "David Cole", "Change").click();
+    await inRow(page, "Anna Berg", "Edit").click();
+    await inRow(page, "David Cole", "Edit").click();
     const name = page.getByLabel("Full name");
     await expect.poll(() => name.inputValue()).toBe("David Cole");
     await answerFirst();
@@ -104,37 +104,37 @@ describe("an account", () => {
     await name.fill("David B. Cole");
     const [request] = await Promise.all([
       page.waitForRequest((request) => request.method() === "PUT"),
-      button("Change").click(),
+      button("Save").click(),
     ]);
     expect(request.url()).toMatch(/\/user\/3$/);
     expect(request.postDataJSON()).toEqual(
       account("d.cole", { fullName: "David B. Cole", role: "accountant", password: "", avatarUser: null }),
     );
-    await toast("Data on the system user successfully updated");
+    await toast("User saved");
   });
 
   test("is refused with the reason beside the field", async () => {
     await open();
     const sent: string[] = [];
     page.on("request", (request) => request.method() === "POST" && sent.push(request.url()));
-    await button("Add the user").click();
-    const password = page.getByLabel("New Password");
-    const again = page.getByLabel("Reenter password");
+    await button("Add a user").click();
+    const password = page.getByLabel("New password");
+    const again = page.getByLabel("Repeat the password");
     const refusals = page.locator(".field-problem");
     await button("Add").click();
     expect(await refusals.allInnerTexts()).toHaveLength(4);
-    await page.getByLabel("User login").fill("a.berg");
+    await page.getByRole("textbox", { name: "User name" }).fill("a.berg");
     await page.getByLabel("Role").selectOption("Accountant");
     await password.fill("123");
     await again.fill("124");
     await button("Add").click();
     expect(await refusals.allInnerTexts()).toEqual(
-      Array(2).fill("The password should be at least 4 characters"),
+      Array(2).fill("The password must have at least 4 characters"),
     );
     await password.fill("1234");
     await again.fill("1235");
     await button("Add").click();
-    expect(await refusals.allInnerTexts()).toEqual(["Passwords do not match"]);
+    expect(await refusals.allInnerTexts()).toEqual(["The passwords do not match"]);
     expect(sent).toEqual([]);
     await again.fill("1234");
     await button("Add").click();
@@ -151,16 +151,16 @@ test("nobody can take from the built-in administrator what makes it one", async 
     reply.data.unshift({ ...reply.data[0], id: 1, role: "administrator", name });
     await route.fulfill({ json: reply });
   });
-  await button("Update").click();
-  await inRow(page, "root", "Change").waitFor();
+  await button("Refresh").click();
+  await inRow(page, "root", "Edit").waitFor();
   expect(await inRow(page, "root", "Delete").count()).toBe(0);
   expect(await page.getByRole("row", { name: "gone" }).getByRole("button").count()).toBe(0);
-  await inRow(page, "root", "Change").click();
+  await inRow(page, "root", "Edit").click();
   await page.getByLabel("Role").waitFor();
   expect(await page.getByLabel("Role").isDisabled()).toBe(true);
-  expect(await page.getByText("List of user links").isVisible()).toBe(false);
+  expect(await page.getByText("Login links of the user").isVisible()).toBe(false);
   await button("Back").click();
-  await button("Add the user").click();
+  await button("Add a user").click();
   expect(await page.getByLabel("Role").isEnabled()).toBe(true);
   await page.getByLabel("Full name").fill("A name");
 });
@@ -183,14 +183,14 @@ describe("looks right:", () => {
     const links = [link, { ...link, id: 2, name: null, redirectPage: "/fotoverification.html" }];
     const replies = { "GET /links/2": { code: 200, data: { data: links } } };
     await pages.shoot("account", USERS, { ...visit, replies }, async (page) => {
-      await inRow(page, "Anna Berg", "Change").click();
+      await inRow(page, "Anna Berg", "Edit").click();
       await page.getByText("The wall").waitFor();
     });
   });
 
   test("a new link", async () => {
     await pages.shoot("account-link", USERS, visit, async (page) => {
-      await inRow(page, "Anna Berg", "Change").click();
+      await inRow(page, "Anna Berg", "Edit").click();
       await page.getByRole("button", { name: "Create a link" }).click();
       await page.locator("option", { hasText: "Photo verification" }).waitFor({ state: "attached" });
     });

@@ -65,17 +65,17 @@ const click =
 
 test("the cards and their dialogs look right", async () => {
   await pages.shoot("cards", CARDS, visit);
-  await pages.shoot("card-dialog", CARDS, visit, click("Change"));
+  await pages.shoot("card-dialog", CARDS, visit, click("Edit"));
   await pages.shoot("card-history", CARDS, visit, async (page) => {
-    await click("View the history of events")(page);
+    await click("Show the events")(page);
     await page.getByRole("button", { name: "Back" }).waitFor();
   });
   await pages.shoot("card-restoration", CARDS, visit, async (page) => {
-    await page.getByLabel("Removed cards").check();
+    await page.getByLabel("Deleted cards").check();
     await click("Restore the card")(page);
   });
   await pages.shoot("card-removal", CARDS, visit, async (page) => {
-    await page.getByLabel("Removed cards").check();
+    await page.getByLabel("Deleted cards").check();
     await page.locator(".j-btn-full-delete").click();
   });
 }, 240_000);
@@ -83,13 +83,13 @@ test("the cards and their dialogs look right", async () => {
 test("the guest cards and their dialogs look right", async () => {
   await pages.shoot("guest-cards", GUESTS, visit);
   await pages.shoot("guest-card-dialog", GUESTS, visit, click("Add a guest card", "Add"));
-  await pages.shoot("guest-card-to-employee", GUESTS, visit, click("Issue a guest card to an employee"));
+  await pages.shoot("guest-card-to-employee", GUESTS, visit, click("Give the card to an employee"));
   await pages.shoot("guest-card-to-guest", GUESTS, visit, async (page) => {
-    await click("Give a guest card to the guest")(page);
+    await click("Give the card to a guest")(page);
     await page.locator('[value="adding-guest"]').check();
   });
-  await pages.shoot("guest-card-terms", GUESTS, visit, click("Change these card data"));
-  await pages.shoot("guest-card-return", GUESTS, visit, click("Take a guest card"));
+  await pages.shoot("guest-card-terms", GUESTS, visit, click("Edit the visit"));
+  await pages.shoot("guest-card-return", GUESTS, visit, click("Take the card back"));
 }, 240_000);
 
 describe("the cards", () => {
@@ -99,7 +99,7 @@ describe("the cards", () => {
     page.on("request", (request) => {
       if (request.method() === "POST") added.push(request.postDataJSON());
     });
-    await button("Add the card").focus();
+    await button("Add a card").focus();
     await page.keyboard.press("Enter");
     const number = field("Card number");
     await page.locator("[name=number]:focus").waitFor();
@@ -114,18 +114,18 @@ describe("the cards", () => {
     await field("Valid to").fill("31/12/2999");
     await number.fill("026,11900");
     await page.keyboard.press("Enter");
-    await toast("The identifier has been successfully added");
+    await toast("Card added");
     expect(added).toMatchObject([
       { number: "1A2E7C", identifierTypeId: 1, validTo: new Date(3000, 0, 1).getTime() - 1, employeeId: "0" },
     ]);
-    expect(await page.locator(":focus").textContent()).toContain("Add the card");
+    expect(await page.locator(":focus").textContent()).toContain("Add a card");
   });
 
   test("can be typed before their types have come, and wait for them", async () => {
     await open(CARDS);
     const letTypesGo = await holdBack(page, /identifiers\/types/);
     await page.reload();
-    await button("Add the card").click();
+    await button("Add a card").click();
     await page.keyboard.type("026,11901");
     await page.keyboard.press("Enter");
     const [request] = await Promise.all([
@@ -133,22 +133,22 @@ describe("the cards", () => {
       letTypesGo(),
     ]);
     expect(request.postDataJSON()).toMatchObject({ number: "1A2E7D", identifierTypeId: 1 });
-    await toast("The identifier has been successfully added");
+    await toast("Card added");
   });
 
   test("keep what nobody has changed", async () => {
     await open(CARDS, { "GET /employees/all/short": { code: 200, data: [] } });
     const terms = { employeeId: 1, modeType: 2, validFrom: 1_750_000_000_123 };
     const { id } = await addCard(300, { ...terms, active: true });
-    await button("Update").click();
-    await row("026,12133").getByRole("button", { name: "Change" }).click();
+    await button("Refresh").click();
+    await row("026,12133").getByRole("button", { name: "Edit" }).click();
     await field("Valid to").fill("31/12/2999 10:00");
     const [request] = await Promise.all([
       page.waitForRequest(`**/identifier/${id}`),
-      page.locator("dialog").getByRole("button", { name: "Change" }).click(),
+      page.locator("dialog").getByRole("button", { name: "Save" }).click(),
     ]);
     expect(request.postDataJSON()).toMatchObject(terms);
-    await toast("The identifier has been updated successfully");
+    await toast("Card saved");
   });
 
   test("of two that are asked for only the second one opens", async () => {
@@ -162,8 +162,8 @@ describe("the cards", () => {
         return (await page.request.get(request.url())).json();
       },
     });
-    await row("026,11834").getByRole("button", { name: "Change" }).click();
-    await row("026,11835").getByRole("button", { name: "Change" }).click();
+    await row("026,11834").getByRole("button", { name: "Edit" }).click();
+    await row("026,11835").getByRole("button", { name: "Edit" }).click();
     await field("Card number").waitFor();
     const answer = page.waitForResponse("**/identifier/1?*");
     answerFirst();
@@ -176,7 +176,7 @@ describe("the cards", () => {
     const letCardsGo = await holdBack(page, /identifiers-removed/);
     const bin = row("026,11835").getByRole("button", { name: "Delete" });
     await bin.waitFor();
-    await page.getByLabel("Removed cards").check();
+    await page.getByLabel("Deleted cards").check();
     await expect(bin.click({ trial: true, timeout: 500 })).rejects.toThrow("inert");
     await letCardsGo();
     await row("026,11842").waitFor();
@@ -185,8 +185,8 @@ describe("the cards", () => {
   test("stay closed when somebody types elsewhere by the time they come", async () => {
     await open(CARDS);
     const letCardGo = await holdBack(page, /identifier\/2\?/);
-    await row("026,11835").getByRole("button", { name: "Change" }).click();
-    const search = page.getByPlaceholder("Search ...");
+    await row("026,11835").getByRole("button", { name: "Edit" }).click();
+    const search = page.getByPlaceholder("Search...");
     await search.click();
     await letCardGo();
     await page.locator(".btn-loading").waitFor({ state: "detached" });
@@ -198,7 +198,7 @@ describe("the cards", () => {
     await open(CARDS);
     await page.route(/employees\/all\/short/, (route) => route.abort(), { times: 1 });
     await page.reload();
-    await button("Add the card").click();
+    await button("Add a card").click();
     await page.locator("dialog[open] .ts-control").click();
     await page.getByRole("option", { name: "Anna Berg" }).waitFor();
   });
@@ -209,21 +209,21 @@ describe("the cards", () => {
     await bins.first().waitFor();
     const before = await bins.count();
     await bins.first().dblclick();
-    await toast("The identifier is successfully deleted");
+    await toast("Card deleted");
     await expect.poll(() => bins.count()).toBe(before - 1);
 
-    await page.getByLabel("Removed cards").check();
+    await page.getByLabel("Deleted cards").check();
     await row("026,11834").getByRole("button", { name: "Restore the card" }).click();
-    const reason = field("The reason for the restoration of the card");
+    const reason = field("Why the card is restored");
     await reason.fill("    x    ");
     expect(await button("Restore").isDisabled()).toBe(true);
     await reason.fill("A mistake");
     await page.keyboard.press("Enter");
-    await toast("The card is restored successfully");
+    await toast("Card restored");
 
     await page.getByLabel("Inactive cards").check();
     await row("026,11834").getByRole("button", { name: "Delete" }).click();
-    await page.getByLabel("Removed cards").check();
+    await page.getByLabel("Deleted cards").check();
     await row("026,11834").locator(".j-btn-full-delete").click();
     await page.locator(".j-input-number").fill("0001715770");
     expect(await page.locator("dialog[open]").getByRole("button", { name: "Delete" }).isDisabled()).toBe(
@@ -231,15 +231,15 @@ describe("the cards", () => {
     );
     await page.locator(".j-input-number").fill("026,11834");
     await page.keyboard.press("Enter");
-    await page.getByRole("heading", { name: "The card is successfully removed: 026,11834" }).waitFor();
+    await page.getByRole("heading", { name: "Card deleted: 026,11834" }).waitFor();
   });
 
   test("come from a reader on the desk, which is opened once", async () => {
     await open(CARDS);
     await page.addInitScript(FAKE_READER);
     await page.reload();
-    await button("Add the card").click();
-    const connected = page.getByRole("button", { name: "Connected R-8 USB No. 4682" });
+    await button("Add a card").click();
+    const connected = page.getByRole("button", { name: "Connected: R-8 USB No. 4682" });
     await connected.waitFor();
     await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
     await expect.poll(() => field("Card number").inputValue()).toBe("090,12345");
@@ -247,7 +247,7 @@ describe("the cards", () => {
     await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
     await expect.poll(() => field("Card number").inputValue()).toBe("0005910585");
     await page.keyboard.press("Escape");
-    await button("Add the card").click();
+    await button("Add a card").click();
     expect(await page.evaluate("openings")).toBe(1);
     await connected.click();
     await expect.poll(() => page.evaluate("openings")).toBe(2);
@@ -280,7 +280,7 @@ const FAKE_READER = `
 
 test("whoever is being chosen stays so when the people come anew", async () => {
   await open(GUESTS);
-  const lend = row("026,11840").getByRole("button", { name: "Issue a guest card to an employee" });
+  const lend = row("026,11840").getByRole("button", { name: "Give the card to an employee" });
   const person = (name: string) => page.getByRole("option", { name }).waitFor();
   await lend.click();
   await person("Anna Berg");
@@ -303,10 +303,10 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await field("Card number").fill("100,00001");
   await page.keyboard.press("Enter");
   const card = row("100,00001");
-  await card.getByRole("button", { name: "Give a guest card to the guest" }).click();
+  await card.getByRole("button", { name: "Give the card to a guest" }).click();
   await field("Add").check();
   await page.getByText("Without a department the card opens no door").waitFor();
-  const issue = button("Issue the card");
+  const issue = button("Give out the card");
   await field("Full name").fill("   ");
   expect(await issue.isDisabled()).toBe(true);
   await field("Full name").fill("  Greta   Gast ");
@@ -315,35 +315,35 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
   expect(await warning.count()).toBe(0);
   await issue.click();
-  await toast("Card successfully assigned to guest");
+  await toast("Card given to the guest");
   // Whoever comes again is in the list.
-  await row("026,11840").getByRole("button", { name: "Give a guest card to the guest" }).click();
+  await row("026,11840").getByRole("button", { name: "Give the card to a guest" }).click();
   await field("Add").check();
   await field("Full name").fill("Greta Gast");
   await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
   await issue.click();
-  await page.getByText("Select them there, or add something to the name").waitFor();
+  await page.getByText("Choose them there, or add something to the name").waitFor();
   await page.keyboard.press("Escape");
-  await row("Greta Gast").getByRole("button", { name: "Change these card data" }).click();
+  await row("Greta Gast").getByRole("button", { name: "Edit the visit" }).click();
   await field("Valid to").fill("31/12/2999 18:00");
-  await button("Change data").click();
-  await toast("The guest card is updated");
-  await row("31/12/2999").getByRole("button", { name: "Take a guest card" }).click();
-  await button("Confirm the return of the card").click();
-  await toast("Return of the guest card");
+  await button("Save").click();
+  await toast("Guest card saved");
+  await row("31/12/2999").getByRole("button", { name: "Take the card back" }).click();
+  await button("Confirm").click();
+  await toast("Guest card taken back");
   await card.getByText("Inactive").waitFor();
 
   await page.goto(CARDS);
   await page.getByLabel("Guest cards").check();
   await card.getByText("Ordinary").waitFor();
-  await card.getByRole("button", { name: "View the history of events" }).click();
+  await card.getByRole("button", { name: "Show the events" }).click();
   await page.getByRole("heading", { name: "Card: 100,00001" }).waitFor();
   const steps = await page.locator("tbody .cell-main").allTextContents();
   expect(steps.reverse()).toEqual([
-    "Pass key added successfully",
-    "Pass key updated successfully",
-    "Card successfully assigned to guest",
-    "The guest card is updated",
-    "Return of the guest card",
+    "Card added",
+    "Card saved",
+    "Card given to the guest",
+    "Guest card saved",
+    "Guest card taken back",
   ]);
 });

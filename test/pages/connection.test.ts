@@ -24,13 +24,11 @@ test("a switch of the fire mode that nobody answers is told until somebody has r
   await page.route("**/mode", (route) => route.abort("connectionrefused"));
   await page.clock.install();
   page.on("dialog", (dialog) => dialog.accept());
-  await page.getByRole("button", { name: "Activate fire regime" }).click();
+  await page.getByRole("button", { name: "Activate fire mode" }).click();
   const message = page.locator(".toast-message");
   await message.waitFor();
   await page.clock.runFor(60_000);
-  expect(await message.textContent()).toContain(
-    "Activate fire regime: The response time from the server exceeded the limit",
-  );
+  expect(await message.textContent()).toContain("Activate fire mode: The server does not answer");
   await message.getByRole("button", { name: "Close" }).click();
   expect(await message.count()).toBe(0);
   await page.context().close();
@@ -59,7 +57,7 @@ test("a page outlives a restart of the server, and keeps what was typed", async 
   for (const page of [idle, editing])
     await line(page).filter({ hasText: "No connection to the server since" }).waitFor();
   await editing.keyboard.press("Enter");
-  await editing.getByText("The response time from the server exceeded the limit").waitFor();
+  await editing.getByText("The server does not answer").waitFor();
   expect(new URL(idle.url()).pathname).toBe(DEVICES);
 
   await pages.server.start();
@@ -76,7 +74,7 @@ test("a page outlives a restart of the server, and keeps what was typed", async 
   await signIn(login);
   await login.waitForURL("**/index.html");
   await editing.getByRole("dialog").getByRole("button", { name: "Add" }).click();
-  await editing.getByText("The converter is successfully added").waitFor();
+  await editing.getByText("Converter added").waitFor();
   expect(await line(editing).count()).toBe(0);
   expect(pages.faults).toEqual([]);
 }, 120_000);

@@ -52,17 +52,17 @@ describe("with a simulated site", () => {
     await page.getByLabel("Address").fill("127.0.0.1");
     await page.getByLabel("Port").fill(String(pages.site.port));
     await page.keyboard.press("Enter");
-    await toast("The converter is successfully added");
+    await toast("Converter added");
     await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
 
-    await button("View the list of controllers").click();
+    await button("Show the controllers").click();
     await row("s/n: 4682").getByRole("button", { name: "Add" }).press("Enter");
-    await toast("The controller is successfully added to the converter");
+    await toast("Controller added");
     await row("s/n: 4682").locator(":focus").waitFor();
     await row("s/n: 4682").filter({ hasText: "ONLINE" }).waitFor();
     await expect.poll(() => row("s/n: ").count()).toBe(4);
 
-    const door = row("s/n: 4682").getByRole("button", { name: "Opening doors for exit" });
+    const door = row("s/n: 4682").getByRole("button", { name: "Open the door for exit" });
     // A new controller is busy with its cards for a moment.
     await expect.poll(() => door.isEnabled()).toBe(true);
     await door.focus();
@@ -71,23 +71,23 @@ describe("with a simulated site", () => {
     expect(pages.site.controller(4682).events()).toHaveLength(1);
     for (let reload = 0; reload < 3; reload++)
       await Promise.all([page.waitForResponse(/\/controllers\?/), page.clock.runFor(3000)]);
-    expect(await focused()).toBe("Opening doors for exit");
+    expect(await focused()).toBe("Open the door for exit");
   }, 60_000);
 
   test("nothing is sent to a door during a fire", async () => {
     await open();
     await showControllers();
     page.on("dialog", (dialog) => dialog.accept());
-    await button("Activate fire regime").click();
+    await button("Activate fire mode").click();
     await page.locator("body.fire-mode-lock").waitFor();
     const doors = listen("POST", "/converter/1/controller/1/door");
-    await button("Opening doors for entering").click();
+    await button("Open the door for entry").click();
     const pointer = 'getComputedStyle(document.querySelector(".j-btn-door")).cursor';
     expect(await page.evaluate(pointer)).toBe("not-allowed");
-    await toast("Fire mode is active: equipment control is locked!");
+    await toast("Devices can't be controlled while fire mode is active");
     expect(doors.times).toBe(0);
     await button("Deactivate fire mode").click();
-    await button("Activate fire regime").waitFor();
+    await button("Activate fire mode").waitFor();
   });
 
   test("the settings of a controller that hasn't been on line are stored, and its lock times once it has told them", async () => {
@@ -95,16 +95,16 @@ describe("with a simulated site", () => {
     controller.offline();
     await open();
     await showControllers();
-    await row("THERE IS NO CONNECTION").getByRole("button", { name: "All information" }).click();
+    await row("NO CONNECTION").getByRole("button", { name: "Show the controller" }).click();
     const save = page.locator(".j-save-settings");
-    const time = page.getByLabel("Opening time, sec");
+    const time = page.getByLabel("Unlock for, sec");
     await time.waitFor();
     expect(await time.isDisabled()).toBe(true);
     await textbox("Name").fill("Back door");
     await save.click();
-    await toast("The parameters of the controller are successfully updated");
+    await toast("Settings of the controller saved");
 
-    await row("Back door").getByRole("button", { name: "All information" }).click();
+    await row("Back door").getByRole("button", { name: "Show the controller" }).click();
     controller.online();
     await expect.poll(() => time.isEnabled(), { timeout: 30_000 }).toBe(true);
     expect(await time.inputValue()).toBe("3");
@@ -116,10 +116,10 @@ describe("with a simulated site", () => {
     await textbox("Name").fill("<img src=x onerror=alert(1)>");
     await time.fill("2,5");
     await save.click();
-    await toast("The parameters of the controller are successfully updated");
+    await toast("Settings of the controller saved");
     await row("<img src=x onerror=alert(1)>").waitFor();
     expect(controller.memory(0xa0, 0)[0]).toBe(25);
-    expect(await focused()).toBe("All information about the controller");
+    expect(await focused()).toBe("Show the controller");
   }, 90_000);
 
   test("a controller goes only once its model is typed", async () => {
@@ -132,7 +132,7 @@ describe("with a simulated site", () => {
     await page.keyboard.press("Control+A");
     await page.keyboard.type("W-2T Net ");
     await page.keyboard.press("Enter");
-    await toast("The controller is successfully removed");
+    await toast("Controller deleted");
     await row("ONLINE").waitFor({ state: "detached" });
   });
 });
@@ -154,7 +154,7 @@ describe("the form of a converter", () => {
     await open({ ...replies, ...Object.fromEntries(updates) });
     for (const { id, name, line } of list) {
       const update = listen("PUT", `/converter/${id}`);
-      await row(name).getByRole("button", { name: "Change" }).click();
+      await row(name).getByRole("button", { name: "Edit" }).click();
       await textbox("Name").fill("Gate");
       await page.keyboard.press("Enter");
       await page.locator("#add-converter").waitFor({ state: "hidden" });
@@ -171,13 +171,13 @@ describe("the form of a converter", () => {
     expect(await page.getByLabel("Address").getAttribute("aria-invalid")).toBe("true");
     expect(await page.getByLabel("Port").getAttribute("aria-invalid")).toBe("true");
     await page.getByLabel("Type of connection").selectOption("PROXY");
-    await page.getByLabel("Do not close").check();
+    await page.getByLabel("Keep this window open").check();
     await page.getByLabel("Authorization key").pressSequentially("1a 2b");
     await page.keyboard.press("Enter");
-    await toast("The converter is successfully added");
+    await toast("Converter added");
     const proxy = { type: "PROXY", address: "error", port: "error", authorizationKey: "1A2B" };
     expect([adding.times, adding.body]).toMatchObject([1, { line: proxy }]);
-    expect(await page.getByLabel("Do not close").isChecked()).toBe(true);
+    expect(await page.getByLabel("Keep this window open").isChecked()).toBe(true);
     expect(await page.getByLabel("Address").inputValue()).toBe("");
   });
 });
@@ -191,12 +191,12 @@ describe("a list", () => {
     await row("Converter 1").waitFor();
     reply = { code: 500, messageCode: "UNEXPTED_ERROR" };
     await page.clock.runFor(3000);
-    await button("The list has stopped refreshing. Update").waitFor();
+    await button("The list has stopped refreshing. Refresh").waitFor();
     expect(await row("Converter 1").count()).toBe(1);
     reply = answer(tableOf([converterRecord(1, { name: "Gate" })]));
     await page.clock.runFor(6000);
     await row("Gate").waitFor();
-    expect(await button("Update").isVisible()).toBe(true);
+    expect(await button("Refresh").isVisible()).toBe(true);
   });
 
   test("moves nothing under the pointer while it sorts itself anew", async () => {
@@ -208,12 +208,12 @@ describe("a list", () => {
     await page.reload();
     await showControllers();
     const names = () => page.locator("#table-controllers .cell-name .cell-main").allInnerTexts();
-    const door = row("Door 3").getByRole("button", { name: "Opening doors for entering" });
+    const door = row("Door 3").getByRole("button", { name: "Open the door for entry" });
     await door.hover();
     const place = await door.boundingBox();
     reply = tableOf([...doors.slice(1), offline]);
     await page.clock.runFor(3000);
-    await row("Door 1").filter({ hasText: "THERE IS NO CONNECTION" }).waitFor();
+    await row("Door 1").filter({ hasText: "NO CONNECTION" }).waitFor();
     expect([await names(), await door.boundingBox()]).toEqual([
       ["Door 1", "Door 2", "Door 3", "Door 4"],
       place,
@@ -264,7 +264,7 @@ describe("the card of a controller", () => {
     "GET /controller/1/params": parameters(1),
     "GET /controller/2/params": parameters(2),
   };
-  const openCard = (name: string) => row(name).getByRole("button", { name: "All information" }).click();
+  const openCard = (name: string) => row(name).getByRole("button", { name: "Show the controller" }).click();
 
   test("is that of the controller that was asked for last", async () => {
     let answerFirst = (_reply: unknown) => {};
@@ -283,7 +283,7 @@ describe("the card of a controller", () => {
   });
 
   test.each([
-    ["parameters", {}],
+    ["settings", {}],
     ["lock times", { modes: {} }],
     ["modes", { lockTimeParams: {} }],
   ])("says so when the controller hasn't taken the %s, and stays open", async (refused, echo) => {
@@ -292,7 +292,7 @@ describe("the card of a controller", () => {
     await openCard("Door 1");
     await textbox("Description").fill("Back door");
     await page.locator(".j-save-settings").click();
-    await toast(`The controller didn't take the ${refused}`);
+    await toast(`The controller did not take the ${refused}`);
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
@@ -318,11 +318,11 @@ describe("the card of a controller", () => {
     await openCard("Door 1");
     const clearing = listen("POST", "/controller/1/clearMemory");
     page.once("dialog", (dialog) => dialog.dismiss());
-    await button("Clear memory").first().click();
+    await button("Clear the memory").first().click();
     expect(clearing.times).toBe(0);
     page.once("dialog", (dialog) => dialog.accept());
-    await button("Clear memory").first().click();
-    await toast("Controller memory clearing started, settings are kept");
+    await button("Clear the memory").first().click();
+    await toast("The controller is being cleared. Its settings stay");
   });
 
   test("edits the times at which the mode of the door changes", async () => {
@@ -333,12 +333,12 @@ describe("the card of a controller", () => {
     const second = page.locator(".j-period-2");
     await expect.poll(() => page.locator("[name=from-1]").inputValue()).toBe("08:00");
     expect(await second.getByLabel("Mon").isDisabled()).toBe(true);
-    await second.getByLabel("ON/OFF").check();
+    await second.getByLabel("On/Off").check();
     await second.getByLabel("Sun").uncheck();
     await page.locator("[name=from-2]").fill("09:30");
     await page.locator("[name=to-2]").fill("late");
     await page.locator(".j-save-zones").click();
-    await toast("Mode switching time zones updated successfully");
+    await toast("Hours for switching the mode saved");
     expect(saving.body).toEqual([
       { ...zone, number: 1 },
       { ...zone, number: 2, days: 63, from: 34_200_000 },
@@ -369,15 +369,15 @@ test("what a new controller holds can be read at once", async () => {
   await showControllers();
   await row("Door 300").getByRole("button", { name: "Add" }).click();
   await button("Read data").click();
-  const dialog = page.getByRole("dialog", { name: "Read data from controller #7 s/n: 4682" });
+  const dialog = page.getByRole("dialog", { name: "Read data from the controller #7 s/n: 4682" });
   const reading = listen("POST", "/controller/7/import");
   await dialog.getByLabel("Cards").uncheck();
   await dialog.getByLabel("Events").uncheck();
   await button("Read").click();
-  await toast("Mandatory fields are not filled");
+  await toast("Fill in the required fields");
   await dialog.getByLabel("Events").check();
   await button("Read").click();
-  await toast("Imported data in the background");
+  await toast("The import has started");
   expect([reading.times, reading.body]).toEqual([1, { cards: false, events: true }]);
   await dialog.waitFor({ state: "hidden" });
 });
@@ -400,10 +400,10 @@ test("the events of a controller, which can be cleaned", async () => {
     },
   });
   await showControllers();
-  await button("View the history of events").click();
+  await button("Show the events").click();
   await row("12/03/2026 10:30:05.007").waitFor();
-  await button("Clean history").click();
-  await page.getByText("There are no data").waitFor();
+  await button("Clear the events").click();
+  await page.getByText("There is no data").waitFor();
   await button("Back").click();
-  expect(await focused()).toBe("View the history of events");
+  expect(await focused()).toBe("Show the events");
 });

@@ -87,7 +87,7 @@ test.each([
     {},
     async (page: Page) => {
       await tab(page);
-      await press("All information about the controller")(page);
+      await press("Show the controller")(page);
       await page.locator(".j-controller-card").waitFor();
     },
   ],

@@ -76,7 +76,7 @@ const button = (name: string, box: Page | ReturnType<Page["locator"]> = page) =>
 const dialog = () => page.locator("dialog[open]");
 const field = (name: string) => page.locator(`.j-management-worker [name="${name}"]`);
 const row = (name: string) => page.locator("#employees-table tbody tr", { hasText: name });
-const edit = (name: string) => button("Change information about the employee", row(name)).click();
+const edit = (name: string) => button("Edit the employee", row(name)).click();
 const toast = (text: string) => page.locator(".toast-message", { hasText: text }).waitFor();
 const personOf = (id: number) => send<StoredPerson>(page, "GET", `/worker/${id}`);
 
@@ -107,27 +107,27 @@ test("the list, the editor, its dialogs and the histories look right", async () 
       await page.evaluate("scrollTo(0, 0)");
     };
   const openEditor = async (page: Page) => {
-    await click("Change information about the employee")(page);
+    await click("Edit the employee")(page);
     await page.getByRole("switch", { name: "Export" }).waitFor();
   };
   await pages.shoot("employees", PATH, visit);
   await pages.shoot("employee-editor", PATH, visit, openEditor);
-  await pages.shoot("employee-card", PATH, visit, click("Add an employee", "Add the card"));
+  await pages.shoot("employee-card", PATH, visit, click("Add an employee", "Add a card"));
   await pages.shoot("absence-dialog", PATH, visit, async (page) => {
-    await click("Add an employee", "Add blocking period")(page);
-    await page.getByLabel("Display in the reports").check();
+    await click("Add an employee", "Add an absence")(page);
+    await page.getByLabel("Show in reports").check();
   });
   await pages.shoot("absence-removal", PATH, visit, async (page) => {
     await openEditor(page);
-    await click("View blocking periods")(page);
+    await click("View the absences")(page);
     await page.locator(".absences .j-del-btn").click();
   });
   await pages.shoot("employee-changes", PATH, visit, async (page) => {
-    await click("History of changes")(page);
+    await click("Changes to the employee")(page);
     await page.getByRole("button", { name: "Back" }).waitFor();
   });
   await pages.shoot("employee-movements", PATH, visit, async (page) => {
-    await click("The history of the movement")(page);
+    await click("Passages of the employee")(page);
     await page.getByRole("button", { name: "Back" }).waitFor();
   });
 }, 240_000);
@@ -150,7 +150,7 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await tabTo("[name=active-card]");
   await page.keyboard.press("Space");
   await page.keyboard.press("Enter");
-  await toast("The identifier has been successfully added");
+  await toast("Card added");
   await field("selected-department").first().waitFor();
   await tabTo("[name=selected-card]");
   // Past the two buttons of this card alone, and the one above the departments.
@@ -159,7 +159,7 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await page.keyboard.press("Space");
   await tabTo(".j-save-info-worker");
   await page.keyboard.press("Enter");
-  await toast("The employee is successfully added");
+  await toast("Employee added");
 
   const { data } = await (await page.request.get("/employees/all/short")).json();
   const { id } = data.find(({ fullName }: { fullName: string }) => fullName === "Hanna Hall");
@@ -236,10 +236,10 @@ describe("the editor", () => {
     const identifiers = { exist: [{ id: 5 }], new: [] };
     await send(page, "POST", "/worker", newPerson("Emil Early", { identifiers }));
     await button("Save").click();
-    await toast("026,11838: This card is currently busy with another user");
+    await toast("026,11838: This card belongs to somebody else");
     await page.getByLabel("026,11838").uncheck();
     await button("Save").click();
-    await toast("The employee is successfully added");
+    await toast("Employee added");
   });
 
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {
@@ -251,7 +251,7 @@ describe("the editor", () => {
         isBroken ? failure : (await page.request.get(request.url())).json(),
     });
     await edit("Bertram");
-    await toast("It is impossible to get data on request");
+    await toast("The server can't be reached, or has refused the request");
     expect(await row("Bertram").isVisible()).toBe(true);
 
     const sent: string[] = [];
@@ -259,14 +259,14 @@ describe("the editor", () => {
       if (request.method() === "PUT") sent.push(request.url());
     });
     await edit("Anna Berg");
-    await button("Load again").waitFor();
+    await button("Try again").waitFor();
     await button("Save").click();
     expect(sent).toEqual([]);
     isBroken = false;
-    await button("Load again").click();
-    await page.getByLabel("On the schedule of the department").first().waitFor();
+    await button("Try again").click();
+    await page.getByLabel("By department").first().waitFor();
     await button("Save").click();
-    await toast("Employee data successfully updated");
+    await toast("Employee saved");
     expect((await personOf(1)).accessTypeSource).toBe("allow");
   });
 
@@ -284,7 +284,7 @@ describe("the editor", () => {
       selectedDepartments: [1],
       personalSettings: { accessType: "department" },
     });
-    await toast("Employee data successfully updated");
+    await toast("Employee saved");
   });
 
   test("leaves the rules of somebody new as they were chosen when the departments come", async () => {
@@ -317,7 +317,7 @@ describe("the editor", () => {
     await field("full-name").fill("Nils Next");
     await field("position").fill("Clerk");
     await button("Save").click();
-    await toast("The employee is successfully added");
+    await toast("Employee added");
     await letAnswerGo();
   });
 
@@ -335,15 +335,15 @@ describe("the editor", () => {
     await field("birthday").fill("31/02/1995");
     await field("personal-rate").fill("1 234,50");
     await button("Save").click();
-    await page.getByText("Day, month and a year of four digits").waitFor();
+    await page.getByText("Day, month and four-digit year").waitFor();
     expect(await field("birthday").inputValue()).toBe("31/02/1995");
     // What is wrong stays beside the field that is left, or the page would move under the pointer.
-    await button("Add the card").click();
+    await button("Add a card").click();
     await dialog().waitFor();
     await page.keyboard.press("Escape");
     await field("birthday").fill("5.7.1995");
     await button("Save").click();
-    await toast("Employee data successfully updated");
+    await toast("Employee saved");
     const noon = new Date(1995, 6, 5, 12).getTime();
     expect(await personOf(1)).toMatchObject({ birthday: noon, personalRate: 1234.5 });
   });
@@ -352,12 +352,12 @@ describe("the editor", () => {
 test("who may only read absences sees no button that would change them", async () => {
   page = await pages.open(PATH, { login: clerk });
   await edit("Anna Berg");
-  await button("View blocking periods").click();
+  await button("View the absences").click();
   const labels = () =>
     page
       .locator(".j-absence-time-list button")
       .evaluateAll((buttons) => buttons.map(({ ariaLabel }) => ariaLabel));
-  await expect.poll(labels).toEqual(["Full-screen mode"]);
+  await expect.poll(labels).toEqual(["Full screen"]);
   await page.getByRole("cell", { name: "Vacation" }).waitFor();
 });
 
@@ -374,7 +374,7 @@ test("an accountant is offered only what the server takes, and is refused nothin
     row("Anna Berg")
       .getByRole("button")
       .evaluateAll((buttons) => buttons.map((one) => one.getAttribute("aria-label")));
-  await expect.poll(names).toEqual(["Change information about the employee", "Delete an employee"]);
+  await expect.poll(names).toEqual(["Edit the employee", "Delete the employee"]);
   await edit("Anna Berg");
   await button("Save").waitFor();
   expect(refused).toEqual([]);
@@ -387,7 +387,7 @@ test("absences of somebody new are checked before they are stored with the perso
   await page.keyboard.type("Nora Neu");
   await field("position").fill("Clerk");
   const add = async (from: string, to: string) => {
-    if (!(await dialog().count())) await button("Add blocking period").click();
+    if (!(await dialog().count())) await button("Add an absence").click();
     await dialog().locator("[name=valid-from]").fill(from);
     await dialog().locator("[name=valid-to]").fill(to);
     await dialog().getByRole("button", { name: "Add" }).click();
@@ -395,25 +395,25 @@ test("absences of somebody new are checked before they are stored with the perso
   await add("01/07/2999 00:00", "");
   await dialog().getByText("Fill in this field").waitFor();
   await add("01/07/2999 00:00", "01/06/2999 00:00");
-  await dialog().getByText("End date before beginning date").waitFor();
+  await dialog().getByText("The end must be after the start").waitFor();
   await add("01/07/2999 00:00", "15/07/2999 00:00");
   await page.locator(".absences tr").waitFor();
   await add("15/07/2999 00:00", "20/07/2999 00:00");
-  await dialog().getByText("Such a blocking period has previously been used").waitFor();
+  await dialog().getByText("There is another absence at this time").waitFor();
   await page.keyboard.press("Escape");
   const [request] = await Promise.all([
     page.waitForRequest((request) => request.method() === "POST"),
     button("Save").click(),
   ]);
   expect(request.postDataJSON().periodsLockMode).toMatchObject([{ reasonId: 1, reasonName: "Vacation" }]);
-  await toast("The employee is successfully added");
+  await toast("Employee added");
   await edit("Nora Neu");
   await page.locator(".absences tr", { hasText: "Vacation" }).waitFor();
-  await button("View blocking periods").click();
+  await button("View the absences").click();
   await page.locator(".absences .j-del-btn").click();
-  await dialog().getByLabel("The reason for the removal").fill("Stays here");
+  await dialog().getByLabel("Why the absence is deleted").fill("Stays here");
   await page.keyboard.press("Enter");
-  await page.getByText("There is no blocking period").waitFor();
+  await page.getByText("There is no absence").waitFor();
 });
 
 describe("whoever has opened a record before somebody else has changed it reads so", () => {
@@ -469,7 +469,7 @@ describe("whoever has opened a record before somebody else has changed it reads 
     await button("Load the record").click();
     await expect.poll(() => field("comment").inputValue()).toBe("Stored");
     await page.locator(".j-save-info-worker").click();
-    await toast("Employee data successfully updated");
+    await toast("Employee saved");
   });
 });
 
@@ -496,6 +496,6 @@ test("the editor outlives a lost connection and a restart of the server", async 
   await login.waitForURL("**/index.html");
   await login.close();
   await button("Save").click();
-  await toast("The employee is successfully added");
+  await toast("Employee added");
   await row("Oskar Offline").waitFor();
 }, 120_000);

@@ -127,12 +127,12 @@ test("a record shows what is known of it", async () => {
   const yard = `${"Y".repeat(40)}...`;
   const common = ["194,17546", "Administration"];
   expect(await texts(0)).toEqual([
-    ...["12/03/2025 10:30:59", "Main gate ? G1 [4682]", "Entrance", "-", "-", yard, ...common],
-    ...["Berg A.", "Open by the button"],
+    ...["12/03/2025 10:30:59", "Main gate ? G1 [4682]", "Entry", "-", "-", yard, ...common],
+    ...["Berg A.", "Opened with the button"],
   ]);
   expect((await texts(1))[8]).toBe(MARKUP);
   const unowned = await texts(2);
-  expect([unowned[1], unowned[8]]).toEqual(["-", "Card without the owner"]);
+  expect([unowned[1], unowned[8]]).toEqual(["-", "Card without an owner"]);
   expect((await texts(30))[9]).toBe("EVENT_ENTER_TIMEOUT");
   await cells(0).first().locator("div").hover();
   expect(await page.locator(".bubble").innerText()).toBe("ID: 500");
@@ -212,9 +212,9 @@ describe("the filter", () => {
     expect(others).toEqual([]);
     await unfold(page);
 
-    await page.getByLabel("See in real time").uncheck();
+    await page.getByLabel("Live").uncheck();
     await choose(page, "employees", "Carla", "Anna");
-    await choose(page, "events-types", "The passage took", "not found in");
+    await choose(page, "events-types", "Passage", "Unknown card");
     await page.getByRole("button", { name: "Apply" }).click();
     await soon(() => queries).toHaveLength(3);
     const [from = "", to = "", ...chosen] = queries[2] ?? [];
@@ -222,7 +222,7 @@ describe("the filter", () => {
     expect(Number(to.split("=")[1]) % DAY).toBe(DAY - 1);
 
     await page.getByRole("button", { name: "Save the settings" }).click();
-    expect(await toast(page)).toBe("The filter settings are successfully saved");
+    expect(await toast(page)).toBe("Filter saved");
     const [persons, types, isRealTime, saved] = await cookiesOf(page);
     expect([persons, types, isRealTime]).toEqual(["14,12", "8,1", "false"]);
     expect(Number(from.split("=")[1]) - Number(saved)).toBe(DAY * (5 / 24));
@@ -233,10 +233,10 @@ describe("the filter", () => {
     await unfold(page);
     expect(await page.locator(".item > span:not(.picker-colour)").allTextContents()).toEqual([
       ...["Carla Eck", "Anna Berg"],
-      ...["The passage took place", "The key is not found in the key bank"],
+      ...["Passage", "Unknown card"],
     ]);
 
-    await page.getByRole("button", { name: "Clean the settings" }).click();
+    await page.getByRole("button", { name: "Clear the settings" }).click();
     await soon(() => queries).toHaveLength(6);
     expect(queries[5]).toEqual(queries[0]);
     expect(await cookiesOf(page)).toEqual(["null", "null", "true", "null"]);
@@ -250,7 +250,7 @@ describe("the filter", () => {
       replies: { ...replies, "GET /employees/all/short/department/all": { code: 200, data: people } },
     });
     await unfold(page);
-    await page.getByLabel("See in real time").uncheck();
+    await page.getByLabel("Live").uncheck();
     await choose(page, "employees", "Person 0");
     await page.getByRole("button", { name: "Save the settings" }).click();
     await choose(page, "employees", "Person 1");
@@ -260,7 +260,7 @@ describe("the filter", () => {
 
     await page.getByLabel("From", { exact: true }).fill("");
     await page.getByRole("button", { name: "Apply" }).click();
-    await page.getByText("Mandatory fields are not filled").waitFor();
+    await page.getByText("Fill in the required fields").waitFor();
     expect(await page.getByRole("textbox", { name: "From", exact: true }).getAttribute("aria-invalid")).toBe(
       "true",
     );
@@ -301,7 +301,7 @@ test("a journal that is open for weeks keeps nothing of the events that have lef
     page.evaluate("document.querySelector('tbody').innerHTML.match(/<!--/g).length") as Promise<number>;
   const reload = async () => {
     latest += 5;
-    await page.getByRole("button", { name: "Update" }).click();
+    await page.getByRole("button", { name: "Refresh" }).click();
     await page.locator(`[data-tip="ID: ${latest}"]`).waitFor();
   };
   await reload();

@@ -47,8 +47,8 @@ test("an exported database is imported again, after a question", async () => {
   expect(await field.inputValue()).toBe("");
   expect(await people()).toEqual(["Anna Berg", "David Cole"]);
   await field.setInputFiles(file);
-  await toast("The data is successfully imported");
-  expect(questions[1]).toContain("all data in the database will be deleted");
+  await toast("Data imported");
+  expect(questions[1]).toContain("deletes all data in the database");
   expect(await people()).toEqual(["Anna Berg"]);
 });
 
@@ -98,7 +98,7 @@ test("people of a file come in beside the others, and whoever doesn't is listed"
   await result.getByText("encoding UTF-8").waitFor();
   await result.locator(".dialog-foot button").click();
   await page.locator(".j-miravo .j-import-xlsx input").setInputFiles(other);
-  await toast("Incorrect extension of the file with imports");
+  await toast("This type of file can't be imported");
   const json = page.locator(".j-nuvel-workers .j-import-json input");
   await json.setInputFiles({ name: "cut.json", mimeType: "application/json", buffer: Buffer.from("[{") });
   await toast("The file is no complete JSON.");

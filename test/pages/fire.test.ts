@@ -30,7 +30,7 @@ test("the bar tells of doors that don't follow, and locks those that the server 
   const before = await open();
   await expect.poll(() => before.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
   gate.offline();
-  await before.getByRole("button", { name: "Activate fire regime" }).click();
+  await before.getByRole("button", { name: "Activate fire mode" }).click();
   await before.getByText("Fire mode. Not yet confirmed as unlocked: 1").waitFor();
   await before
     .locator("tr", { hasText: String(gate.serial) })
@@ -44,7 +44,7 @@ test("the bar tells of doors that don't follow, and locks those that the server 
   await pages.restartServer();
   const after = await open();
   await after.getByText("Doors open since a fire: 3").waitFor();
-  await after.getByRole("button", { name: "Activate fire regime" }).waitFor();
+  await after.getByRole("button", { name: "Activate fire mode" }).waitFor();
   const end = after.getByRole("button", { name: "End the evacuation" });
   await end.click();
   await expect.poll(evacuated, { timeout: 10_000 }).toBe(0);

@@ -54,7 +54,7 @@ const file = { name: "new.rom", mimeType: "application/octet-stream", buffer: Bu
 async function load(page: Page, text: string, chosen = file): Promise<void> {
   await button(page, text).click();
   const choosing = page.waitForEvent("filechooser");
-  await page.getByRole("button", { name: "Select the file" }).click();
+  await page.getByRole("button", { name: "Choose a file" }).click();
   await (await choosing).setFiles(chosen);
 }
 
@@ -81,7 +81,7 @@ async function outcome(page: Page, text: string): Promise<string> {
 test("each model is updated in its own way", async () => {
   const page = await pages.open(PATH, { login: root, replies });
   await page.context().route(/192\.168|gate-4/, (route) => route.fulfill({ body: "" }));
-  const upload = "Converter firmware update";
+  const upload = "Update the firmware of the converter";
   expect(await outcome(page, "s/n: 211")).toBe(upload);
   expect(await outcome(page, "s/n: 212")).toBe("http://192.168.10.20/");
   expect(await outcome(page, "s/n: 213")).toBe(upload);
@@ -91,12 +91,12 @@ test("each model is updated in its own way", async () => {
   expect(await button(page, "s/n: 217").isDisabled()).toBe(true);
 
   await showControllers(page);
-  expect(await outcome(page, "s/n: 4682")).toBe("Controller firmware update");
+  expect(await outcome(page, "s/n: 4682")).toBe("Update the firmware of the controller");
   expect(await outcome(page, "s/n: 4683")).toBe("http://192.168.10.20/");
-  expect(await outcome(page, "s/n: 4684")).toContain("could not be determined");
-  expect(await outcome(page, "s/n: 4685")).toBe("Vantel Net firmware update over USB");
-  expect(await outcome(page, "s/n: 4686")).toBe("Solvo-VI (NFC K Net) firmware update");
-  expect(await outcome(page, "s/n: 4687")).toContain("is not on the list of models");
+  expect(await outcome(page, "s/n: 4684")).toContain("is unknown");
+  expect(await outcome(page, "s/n: 4685")).toBe("Update the firmware of a Vantel Net over USB");
+  expect(await outcome(page, "s/n: 4686")).toBe("Update the firmware of a Solvo-VI (NFC K Net)");
+  expect(await outcome(page, "s/n: 4687")).toContain("can't be updated over the bus");
   expect(await button(page, "s/n: 4688").isDisabled()).toBe(true);
   await page.context().close();
 }, 60_000);
@@ -127,7 +127,7 @@ test("a file that is refused late closes no question about another device", asyn
   await button(page, "s/n: 213").click();
   await refuse();
   await page.locator(".toast-message").waitFor();
-  expect(await page.getByRole("button", { name: "Select the file" }).isVisible()).toBe(true);
+  expect(await page.getByRole("button", { name: "Choose a file" }).isVisible()).toBe(true);
   await page.context().close();
 });
 
@@ -135,7 +135,7 @@ test("the dialog stays through lost answers until the end is known", async () =>
   let status: object = answer({ status: "progress", percent: 0 });
   const page = await pages.open(PATH, { login: root, replies: { ...replies, [STATUS]: () => status } });
   await load(page, "s/n: 211");
-  await dialog(page).getByText("Starting communication with the bootloader").waitFor();
+  await dialog(page).getByText("Starting the bootloader").waitFor();
   for (let time = 0; time < 4; time++) await page.keyboard.press("Escape");
   status = { code: 500, messageCode: "DEFAULT_MESSAGE" };
   await page.waitForResponse((response) => response.status() === 500);
@@ -143,7 +143,7 @@ test("the dialog stays through lost answers until the end is known", async () =>
   await dialog(page).getByText("do not turn off the power").waitFor();
   expect(await dialog(page).getByRole("button", { name: "OK" }).isDisabled()).toBe(true);
   status = answer({ status: "error", percent: null, message: "No answer" });
-  await dialog(page).getByText("No answer Details are in the system log.").waitFor();
+  await dialog(page).getByText("No answer The system log tells more.").waitFor();
   const refreshed = page.waitForRequest(/\/converters\?/);
   await page.keyboard.press("Enter");
   await refreshed;
@@ -163,7 +163,7 @@ test("an update that a restart of the server has cut off before it began ends as
   expect(await ok.isDisabled()).toBe(true);
   await page.clock.runFor(15_000);
   await expect.poll(() => page.clock.runFor(1000).then(() => ok.isEnabled())).toBe(true);
-  await dialog(page).getByText("Details are in the system log.").waitFor();
+  await dialog(page).getByText("The system log tells more.").waitFor();
   await page.context().close();
 });
 
@@ -175,7 +175,7 @@ test("a simulated converter gets its next firmware", async () => {
   await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
   const version = pages.site.firmware.version;
   await load(page, "CONNECTED", { ...file, buffer: Buffer.from(pages.site.rom(2000)) });
-  await dialog(page).getByText("Firmware update completed successfully").waitFor({ timeout: 90_000 });
+  await dialog(page).getByText("The firmware has been updated").waitFor({ timeout: 90_000 });
   await dialog(page).getByRole("button", { name: "OK" }).click();
   expect(pages.site.firmware.version).not.toBe(version);
   await page.getByText(`Firmware: ${pages.site.firmware.version}`).waitFor();

@@ -101,7 +101,7 @@ test("photo verification looks right", async () => {
     const socket = await replaceSocket(page);
     await rows(page).nth(9).waitFor();
     show(socket, 10, { fullName: names[1] });
-    await page.getByText("Personal number:").waitFor();
+    await page.getByText("Personnel number:").waitFor();
     await page.waitForLoadState("networkidle");
   };
   await pages.shoot("fotoverification", PATH, visit, badge, widths);
@@ -144,7 +144,7 @@ test("on a wall nothing has to be scrolled, however much there is to read", asyn
 test("whoever is refused can't be taken for one who passes", async () => {
   const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
   const socket = await replaceSocket(page);
-  await page.getByText("There are no data").waitFor();
+  await page.getByText("There is no data").waitFor();
   show(socket, 0, { directionType: 3 });
   await card(page).getByText("Refused", { exact: true }).waitFor();
   show(socket, 1, { directionType: 8 });
@@ -165,7 +165,7 @@ test("a face stays with its name, however late it comes", async () => {
     await route.fulfill({ contentType: "image/svg+xml", body: FACE });
   });
   const socket = await replaceSocket(page);
-  await page.getByText("There are no data").waitFor();
+  await page.getByText("There is no data").waitFor();
   show(socket, 0, { fullName: "Anna", imgDist: "./uploads/employees-avatar/anna.svg" });
   show(socket, 1, { fullName: "Bert", imgDist: null });
   await rows(page).getByText("Anna").waitFor();
@@ -183,7 +183,7 @@ test("a photo that can't be read is asked for only as long as its passage is sho
     await route.fulfill({ status: 500 });
   });
   const socket = await replaceSocket(page);
-  await page.getByText("There are no data").waitFor();
+  await page.getByText("There is no data").waitFor();
   await page.clock.install();
   show(socket, 0, { imgDist: "./uploads/employees-avatar/broken.svg" });
   await soon(() => asked).toBe(1);
@@ -229,7 +229,7 @@ test("whoever passed minutes ago comes into the list at their place, and leaves 
   await card(page).getByText("Carl").waitFor();
   // By now others have passed, at doors whose line has held.
   await bringList();
-  await card(page).getByText("Surname Name").waitFor();
+  await card(page).getByText("Full name").waitFor();
   minutesAgo(8, "Dora");
   await rows(page).getByText("Dora").waitFor();
   // A clock that is slow, in another time zone.
@@ -309,10 +309,10 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   if (!first) throw new Error("There is no socket");
   expect(await line(page).count()).toBe(0);
   show(first.route, 5);
-  await card(page).getByText("Personal number:").waitFor();
+  await card(page).getByText("Personnel number:").waitFor();
 
   await page.getByRole("button", { name: "Filter" }).click();
-  await page.getByLabel("Entrance").check();
+  await page.getByLabel("Entry").check();
   await pass(10);
   // What is being chosen isn't in force yet.
   await soon(() => first.sent.length).toBe(2);
@@ -320,7 +320,7 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Filter is on" }).waitFor();
   expect(first.sent[2]).toMatchObject({ cmd: "upd_filter", data: { direction: "inside" } });
-  await card(page).getByText("Surname Name").waitFor();
+  await card(page).getByText("Full name").waitFor();
 
   port = null;
   await first.route.close();
@@ -397,7 +397,7 @@ test("a choice that is too long for a cookie is taken back", async () => {
   await choose("entitys", "Hall");
   await choose("entitys", "Plant");
   expect(await cookie("filterEntitys")).toBe("1");
-  await page.getByRole("button", { name: "Reset all the settings" }).click();
+  await page.getByRole("button", { name: "Reset the filter" }).click();
   expect(await chosen.count()).toBe(0);
   expect([await cookie("filterEntitys"), await cookie("filterEmployees")]).toEqual(["null", "null"]);
   await page.context().close();
@@ -425,7 +425,7 @@ test("whoever badges is on the screen within 3 s, also after the line was cut", 
   await badge().toBe("admitted");
   await page.context().setOffline(false);
   await line(page).waitFor({ state: "detached" });
-  await card(page).getByText("Surname Name").waitFor();
+  await card(page).getByText("Full name").waitFor();
   await soon(() => rows(page).getByText("Anna Berg").count()).toBe(3);
   await badge().toBe("admitted");
   await card(page).getByText("Anna Berg").waitFor();

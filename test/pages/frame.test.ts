@@ -126,7 +126,7 @@ describe("signing in", () => {
     await page.getByLabel("User name").fill("root");
     await page.getByLabel("Password").fill("wrong");
     await page.getByRole("button", { name: "Sign in" }).click();
-    await toast("This login will not find in the system or the wrong password");
+    await toast("The user name or the password is wrong");
     expect(await page.getByLabel("Password").inputValue()).toBe("wrong");
   });
 });
@@ -138,8 +138,8 @@ describe("the menu", () => {
     const systemLog = { icon: "", href: "/still-to-come.html" };
     const menu = { code: 200, data: { name: "administrator", menu: { systemLog } } };
     page = await pages.open("/index.html", { login: root, replies: { "GET /user/menu": menu } });
-    expect(await link("System Journal").getAttribute("href")).toBeNull();
-    expect(await link("System Journal").getAttribute("aria-disabled")).toBe("true");
+    expect(await link("System log").getAttribute("href")).toBeNull();
+    expect(await link("System log").getAttribute("aria-disabled")).toBe("true");
   });
 
   test("of the administrator leads to all pages", async () => {
@@ -213,8 +213,8 @@ describe("the language", () => {
 test("the theme is there before anything is painted, and stays", async () => {
   page = await pages.open("/index.html", { login: root, theme: "dark" });
   expect([await rootElement("data-theme"), await rootElement("data-theme-style")]).toEqual(["dark", "blue"]);
-  await page.getByRole("button", { name: "Choice of the theme" }).click();
-  await page.getByText("Activate the light theme").click();
+  await page.getByRole("button", { name: "Choose a theme" }).click();
+  await page.getByText("Switch to the light theme").click();
   await page.getByText("Green").click();
   await page.route("**/assets/*.js", never);
   await page.reload({ waitUntil: "commit" });
@@ -230,13 +230,13 @@ test("the fire button asks, switches and shows what the server says", async () =
     void (questions.length === 1 ? dialog.dismiss() : dialog.accept());
   });
   const button = (name: string) => page.getByRole("button", { name });
-  await button("Activate fire regime").click();
+  await button("Activate fire mode").click();
   expect(await page.locator("body.fire-mode-lock").count()).toBe(0);
-  await button("Activate fire regime").click();
+  await button("Activate fire mode").click();
   await page.getByText("Fire mode: doors and turnstiles are unlocked").waitFor();
   await page.locator(".is-tip", { hasText: "Deactivate fire mode" }).waitFor();
   await button("Deactivate fire mode").click();
-  await button("Activate fire regime").waitFor();
+  await button("Activate fire mode").waitFor();
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");
 });
 
@@ -262,7 +262,7 @@ test("the fire button works without the rest of the page, and before the mode is
   page.on("dialog", (dialog) => dialog.accept());
   const [request] = await Promise.all([
     page.waitForRequest((request) => request.method() === "POST"),
-    page.getByRole("button", { name: "No fire information" }).click(),
+    page.getByRole("button", { name: "The state of fire mode is unknown" }).click(),
   ]);
   expect(request.postDataJSON()).toEqual({ mode: "FIRE" });
 });
@@ -271,7 +271,7 @@ test("the fire button stays under the pointer when the name of the user comes", 
   page = await pages.open("/version", { login: guard, language: "en" });
   const answer = await holdBack(page, /\/user\?/);
   await page.goto("/index.html");
-  const fire = page.getByRole("button", { name: "Activate fire regime" });
+  const fire = page.getByRole("button", { name: "Activate fire mode" });
   await fire.waitFor();
   const place = await fire.boundingBox();
   await answer();
@@ -284,7 +284,7 @@ test("no second switch can be asked for while the first is under way", async () 
   await page.clock.install();
   await page.reload();
   page.on("dialog", (dialog) => dialog.accept());
-  const button = page.getByRole("button", { name: "Activate fire regime" });
+  const button = page.getByRole("button", { name: "Activate fire mode" });
   await button.click();
   await page.clock.runFor(6000);
   // Once this is answered, all before it have been.
@@ -296,17 +296,13 @@ describe("a reply", () => {
   const mode = "GET /mode";
 
   test.each([
-    [
-      "that tells of a failure",
-      { code: 500, messageCode: "UNEXPTED_ERROR" },
-      "A system failure has occurred!",
-    ],
-    ["without a message", { code: 404 }, "Error when receiving information regarding the fire!"],
+    ["that tells of a failure", { code: 500, messageCode: "UNEXPTED_ERROR" }, "An unexpected error occurred"],
+    ["without a message", { code: 404 }, "The state of fire mode could not be loaded"],
     ["with an unknown message", { code: 500, messageCode: "NEWS" }, "#NEWS"],
   ])("%s shows %s", async (_case, reply, text) => {
     page = await pages.open("/index.html", { login: root, replies: { [mode]: reply } });
     await toast(text);
-    await page.getByRole("button", { name: "No fire information" }).waitFor();
+    await page.getByRole("button", { name: "The state of fire mode is unknown" }).waitFor();
   });
 
   test("that ends the session leads to the login, and from there back", async () => {
@@ -332,7 +328,7 @@ describe("the profile", () => {
     await page.locator('[name="example-file-input-custom"]').setInputFiles(picture);
     await page.locator('.j-avatar-row img[src^="data:"]').waitFor();
     await page.locator(".j-change-info").click();
-    await toast("Data on the system user successfully updated");
+    await toast("User saved");
     await expect.poll(() => page.locator(".j-system-user-name").textContent()).toBe("<b>Gus</b>");
     const avatar = page.locator(".j-system-user-avatar");
     await expect.poll(() => avatar.getAttribute("style")).toContain("uploads/user-avatar");
@@ -345,7 +341,7 @@ describe("the profile", () => {
     page = await pages.open("/profile.html", { login: guard, language: "en", replies });
     const changes: string[] = [];
     page.on("request", (request) => request.method() === "PUT" && changes.push(request.url()));
-    await page.getByLabel("Email address").focus();
+    await page.getByLabel("Email").focus();
     await page.keyboard.press("Enter");
     await page.locator(".j-change-info").click({ force: true });
     expect(changes).toEqual([]);
@@ -353,22 +349,22 @@ describe("the profile", () => {
 
   test("changes the password, unless the two entries differ", async () => {
     page = await pages.open("/profile.html", { login: guard, language: "en" });
-    await page.getByLabel("Current Password").fill(guard.password);
-    await page.getByLabel("New Password").fill(" next ");
-    await page.getByLabel("Reenter password").fill("other");
+    await page.getByLabel("Current password").fill(guard.password);
+    await page.getByLabel("New password").fill(" next ");
+    await page.getByLabel("Repeat the password").fill("other");
     await page.keyboard.press("Enter");
-    await page.locator(".field-problem", { hasText: "Passwords do not match" }).waitFor();
+    await page.locator(".field-problem", { hasText: "The passwords do not match" }).waitFor();
     expect(await page.evaluate("document.activeElement.name")).toBe("reenter-password");
-    await page.getByLabel("Reenter password").fill("next");
+    await page.getByLabel("Repeat the password").fill("next");
     await page.keyboard.press("Enter");
-    await toast("The password is successfully changed");
-    expect(await page.getByLabel("New Password").inputValue()).toBe("");
+    await toast("Password changed");
+    expect(await page.getByLabel("New password").inputValue()).toBe("");
     expect((await pages.server.browser().logIn(guard.login, "next")).status).toBe(200);
   });
 
   test("of the built-in administrator has neither names nor a picture", async () => {
     page = await pages.open("/profile.html", { login: root });
-    expect(await page.getByLabel("Email address").isVisible()).toBe(true);
+    expect(await page.getByLabel("Email").isVisible()).toBe(true);
     expect(await page.getByLabel("Full name").isVisible()).toBe(false);
   });
 });

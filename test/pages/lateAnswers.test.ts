@@ -52,9 +52,9 @@ test("what is typed goes on into its field while another one of the door is bein
 
 test("a setting that the server hasn't taken doesn't stay chosen", async () => {
   await open("/settings.html", { "PUT /system-settings": { code: 500, messageCode: "UNEXPTED_ERROR" } });
-  const isOn = page.locator("[data-setting=auto_sync_identifiers]").getByLabel("ON");
+  const isOn = page.locator("[data-setting=auto_sync_identifiers]").getByLabel("On");
   await expect.poll(() => isOn.isChecked()).toBe(true);
-  await page.locator("[data-setting=auto_sync_identifiers]").getByLabel("OFF").check();
+  await page.locator("[data-setting=auto_sync_identifiers]").getByLabel("Off").check();
   await expect.poll(() => isOn.isChecked()).toBe(true);
 });
 
@@ -93,7 +93,7 @@ test("a copy is followed to its end, whatever was answered before it began", asy
     "POST /backup/forceStart": answer(null),
   });
   const following = page.waitForResponse(/backup\/progress/);
-  await button("Launch backup").click();
+  await button("Back up now").click();
   await following;
   answerFirst();
   await page.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
@@ -145,7 +145,7 @@ test("a device to replace is asked for at the click, and not on top of the next 
   });
   const bring = await holdBack(page, /inSystem/);
   await button("Replace").click();
-  await page.getByRole("dialog").getByText("Loading the records").waitFor();
+  await page.getByRole("dialog").getByText("Loading...").waitFor();
   await page.keyboard.press("Escape");
   await button("Add").first().click();
   await bring();
@@ -187,7 +187,7 @@ test("people can be chosen once they are those that were asked for last", async 
   await page.reload();
   await button("Report").click();
   await button("Filter").click();
-  const removed = page.getByRole("radiogroup", { name: "Display removed employees" });
+  const removed = page.getByRole("radiogroup", { name: "Show deleted employees" });
   await removed.getByLabel("Yes").check();
   await bringFirst();
   const people = page.locator(".j-employees.ts-wrapper");

@@ -48,7 +48,7 @@ const schedule = () => stored("backup_system_schedule", "backup_system_state");
 describe("a schedule", () => {
   test("of the user's own is stored once it is one, and stays when its choice is clicked again", async () => {
     await open(BACKUP);
-    const own = page.getByLabel("your option");
+    const own = page.getByLabel("Own schedule");
     await own.check();
     await expect.poll(schedule).toEqual(["0 0 * * 6", "ACTIVE"]);
     for (const [name, text] of [
@@ -59,25 +59,25 @@ describe("a schedule", () => {
       await part(name).fill(text);
     await expect.poll(schedule).toEqual(["30 2 * * 1", "ACTIVE"]);
     await part("Month").fill("x");
-    await page.getByText("This is no schedule").waitFor();
+    await page.getByText("This is not a schedule").waitFor();
     await page.reload();
     await page.locator(".schedule:enabled").waitFor();
     expect(await own.isChecked()).toBe(true);
     expect(await part("Hour").inputValue()).toBe("2");
     const changes = watchChanges();
     await own.click();
-    await page.getByLabel("Switched off").check();
+    await page.getByLabel("Off", { exact: true }).check();
     await expect.poll(() => changes).toEqual([{ backup_system_state: "DISACTIVE" }]);
   });
 
   test("whose check comes too late is dropped", async () => {
     await open(BACKUP);
-    await page.getByLabel("your option").check();
+    await page.getByLabel("Own schedule").check();
     await expect.poll(async () => (await schedule())[1]).toBe("ACTIVE");
     const answerFirst = await holdBack(page, /\/backup\/validate$/);
     const changes = watchChanges();
     await part("Hour").fill("5");
-    await page.getByLabel("Switched off").check();
+    await page.getByLabel("Off", { exact: true }).check();
     await answerFirst();
     await page.getByLabel("Once a week").check();
     await expect.poll(schedule).toEqual(["0 0 * * 0", "ACTIVE"]);
@@ -88,13 +88,13 @@ describe("a schedule", () => {
 test("a copy is made at once, and can be downloaded", async () => {
   await open(BACKUP);
   const rows = page.locator("tbody tr[data-num]");
-  await page.getByText("There are no copies yet").waitFor();
-  await button("Launch backup").click();
-  await toast("Manual start of the backup system was successful");
+  await page.getByText("There are no backups yet").waitFor();
+  await button("Back up now").click();
+  await toast("Backup started");
   await expect
     .poll(
       async () => {
-        await button("Update").click();
+        await button("Refresh").click();
         return rows.count();
       },
       { timeout: 20_000, interval: 500 },
@@ -111,7 +111,7 @@ test("no copies are offered of a database that isn't copied here", async () => {
     replies: { "GET /backup/progress": { code: 200, data: progress } },
   });
   await page.getByText("PostgreSQL, which isn't copied here").waitFor();
-  expect([await page.getByRole("radio").count(), await button("Launch backup").count()]).toEqual([0, 0]);
+  expect([await page.getByRole("radio").count(), await button("Back up now").count()]).toEqual([0, 0]);
 });
 
 test("a copy that has failed says why", async () => {
@@ -128,15 +128,15 @@ test("a copy that has failed says why", async () => {
 
 test("all clean-ups run with the limits that the fields show", async () => {
   await open(MAINTENANCE);
-  await page.getByText("Cleanup has never run").waitFor();
-  const limit = page.getByLabel("The maximum number of records in the passage log");
+  await page.getByText("The cleanup has never run").waitFor();
+  const limit = page.getByLabel("Most records in the passage log");
   await limit.fill("2.5");
-  await button("Run all the tasks of service").click();
-  await toast("The fields are incorrectly filled");
+  await button("Run all tasks").click();
+  await toast("Some fields are not filled in correctly");
   expect(await page.locator(":focus").getAttribute("name")).toBe("rotation-pass-size");
   await limit.fill("2000");
-  await button("Run all the tasks of service").click();
-  await toast("Log cleanup tasks started");
+  await button("Run all tasks").click();
+  await toast("The cleanup has started");
   expect(await stored("rotation_pass_size")).toEqual([2000]);
   await page.locator(".dot.is-good").waitFor();
   expect(await page.locator(".task-results li").count()).toBe(4);
@@ -144,14 +144,14 @@ test("all clean-ups run with the limits that the fields show", async () => {
 
 test("the exchange with the devices is recorded until it's switched off, and can be downloaded", async () => {
   await open(MAINTENANCE);
-  await page.getByLabel("Enable for").fill("1441");
-  await button("Enable").click();
+  await page.getByLabel("Switch on for").fill("1441");
+  await button("Switch on").click();
   await page.getByText("A whole number from 1 to 1440").waitFor();
-  await page.getByLabel("Enable for").fill("5");
-  await button("Enable").click();
+  await page.getByLabel("Switch on for").fill("5");
+  await button("Switch on").click();
   await page.getByText("Recording until").waitFor();
   await page.getByText("REC", { exact: true }).waitFor();
-  await button("Disable").click();
+  await button("Switch off").click();
   await page.getByText("Recording is off").waitFor();
   const [download] = await Promise.all([page.waitForEvent("download"), page.getByLabel("Download").click()]);
   expect(await download.failure()).toBeNull();
@@ -168,7 +168,7 @@ describe("looks right:", () => {
     const replies = { "GET /backup/fileList": { code: 200, data } };
     await pages.shoot("backup", BACKUP, { login: root, replies }, async (page) => {
       await page.locator(".schedule:enabled").waitFor();
-      await page.getByLabel("your option").check();
+      await page.getByLabel("Own schedule").check();
       await page.getByText("46.00 MB").first().waitFor();
     });
   });

@@ -33,7 +33,7 @@ describe("the start page", () => {
     const link = page.locator(".j-program-link a");
     const { ip, port } = await send<{ ip: string; port: string }>(page, "GET", "/link");
     await expect.poll(() => link.getAttribute("href")).toBe(`http://${ip}:${port}`);
-    await page.getByRole("row", { name: "Converters (ON / online):" }).getByText("0 / 0").waitFor();
+    await page.getByRole("row", { name: "Converters (on / online):" }).getByText("0 / 0").waitFor();
     await page.evaluate("Object.defineProperty(navigator, 'clipboard', { value: undefined })");
     await button("Click to copy").click();
     await page.locator(".is-tip", { hasText: "Copied" }).waitFor();
@@ -41,20 +41,20 @@ describe("the start page", () => {
     await button("Click to copy").hover();
     await page.locator(".is-tip", { hasText: "Click to copy" }).waitFor();
     // Nobody has named the maker's host.
-    await button("Send the developers").click();
-    await page.locator(".toast-message", { hasText: "Send the developers: An error" }).waitFor();
+    await button("Send to the developers").click();
+    await page.locator(".toast-message", { hasText: "Send to the developers: An error" }).waitFor();
   });
 
   test("says that something was sent, also for the second time, and then what the button does", async () => {
     page = await pages.open("/index.html", { login: root, replies: { "GET /sysinfosend": { code: 200 } } });
     const tip = (text: string) => page.locator(".is-tip", { hasText: text }).waitFor();
     for (const _time of [1, 2]) {
-      await button("Send the developers").press("Enter");
+      await button("Send to the developers").press("Enter");
       await tip("Sent");
     }
     await page.keyboard.press("Tab");
-    await button("Send the developers").hover();
-    await tip("Send the developers");
+    await button("Send to the developers").hover();
+    await tip("Send to the developers");
   });
 
   test("has its frame in the chosen colours, also after that has reloaded itself", async () => {
@@ -113,13 +113,13 @@ test("the journal is emptied at once, and goes on", async () => {
   const rows = page.locator("tbody tr[data-num]");
   await expect.poll(() => rows.count()).toBeGreaterThan(3);
   expect(await page.locator(".j-last-event").innerText()).toBe(String(await rows.count()));
-  await button("Clean history").click();
-  await page.getByText("There are no data").waitFor();
-  expect(await page.locator(".events-count").innerText()).toBe("1 - 0 of 0 events");
+  await button("Clear the events").click();
+  await page.getByText("There is no data").waitFor();
+  expect(await page.locator(".events-count").innerText()).toBe("0 events");
   await expect
     .poll(
       async () => {
-        await button("Update").click();
+        await button("Refresh").click();
         return rows.count();
       },
       { timeout: 10_000, interval: 500 },

@@ -61,7 +61,7 @@ test("the pass points look right", async () => {
     await edit(page, "outside");
     await page.getByLabel("Show the title").waitFor();
   });
-  const isEmpty = (page: Page) => page.getByText("There are no data").waitFor();
+  const isEmpty = (page: Page) => page.getByText("There is no data").waitFor();
   await pages.shoot("pass-points-empty", PATH, { login: root }, isEmpty);
   expect(pages.faults).toEqual([]);
 }, 240_000);
@@ -91,7 +91,7 @@ test("what can't be saved stays in its editor, and a reload closes that", async 
   await save(page);
   await page.locator(".toast-message.is-error").nth(1).waitFor();
   expect(await page.getByLabel("Inner zone").inputValue()).toBe("0");
-  await page.getByRole("button", { name: "Update" }).click();
+  await page.getByRole("button", { name: "Refresh" }).click();
   await page.getByLabel("Inner zone").waitFor({ state: "detached" });
   await page.context().close();
 });

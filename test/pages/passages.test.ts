@@ -45,7 +45,7 @@ test("a passage raises the count while somebody types how many were there before
   await openYard(pages, CARD);
   page = await pages.open(PASSAGES, { login: root });
   const badge = () => expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 });
-  await page.getByText("Data is missing").waitFor();
+  await page.getByText("There is no data for this period").waitFor();
   await badge().toBe("admitted");
   await row("Yard").waitFor();
   await page.getByLabel("Yard: BEFORE").focus();
@@ -89,14 +89,14 @@ test("the filter is sent, kept and cleared, and with it what was typed", async (
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Save the settings" }).click();
-  await page.getByText("The filter settings are successfully saved").waitFor();
+  await page.getByText("Filter saved").waitFor();
   await page.reload();
   await row("Main gate").waitFor();
   expect(queries.at(-1)).toBe("selectedZones=3&confirmedPassages=true");
   expect(await page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("-2.5");
 
   await unfold();
-  await page.getByRole("button", { name: "Clean the settings" }).click();
+  await page.getByRole("button", { name: "Clear the settings" }).click();
   await expect.poll(() => page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("0");
   expect(queries.at(-1)).toBe("");
   expect(await row("Main gate").count()).toBe(0);

@@ -68,21 +68,21 @@ const departmentOf = (id: number) => send<Department>(page, "GET", `/department/
 
 test("a zone and a department that may enter it on schedule are made without a mouse", async () => {
   await open(ZONES);
-  await button("Add the working area").focus();
+  await button("Add a zone").focus();
   await press("Enter");
   await page.locator("[name=object-name]:focus").waitFor();
   await page.keyboard.type("Hall");
   await press("Enter");
   await page.locator("[name=checked-controller]:focus").waitFor();
   await press("Space", "Enter", "Enter");
-  await toast("The working area has been successfully added");
+  await toast("Zone added");
   await page.getByRole("heading", { name: "Hall" }).waitFor();
   await press("Enter");
   expect(await page.locator("[name=object-name]:focus").inputValue()).toBe("");
 
   await page.goto(DEPARTMENTS);
   await page.getByRole("heading", { name: "Payroll" }).waitFor();
-  await button("Add the department").focus();
+  await button("Add a department").focus();
   await press("Enter");
   await page.keyboard.type("Sales");
   await press("Enter", "Enter", "Enter");
@@ -90,7 +90,7 @@ test("a zone and a department that may enter it on schedule are made without a m
   await page.getByRole("listbox").getByRole("option", { name: "Hall" }).waitFor();
   await page.keyboard.type("Hall");
   await press("Tab", "Tab", "ArrowDown", "ArrowDown", "Enter");
-  await toast("The department is successfully added");
+  await toast("Department added");
   const { accessTypeSource, parameters } = await departmentOf(4);
   expect([
     accessTypeSource,
@@ -110,14 +110,14 @@ describe("a department", () => {
     const saved: string[] = [];
     page.on("request", (request) => request.method() === "PUT" && saved.push(request.url()));
     const before = await departmentOf(2);
-    await onCard(page, "Accounting", "Change").click();
+    await onCard(page, "Accounting", "Edit").click();
     await step(4).check();
     await button("Save").click();
     await page.getByText("The access settings could not be loaded").waitFor();
     expect(saved).toEqual([]);
 
     isBroken = false;
-    await button("Load again").click();
+    await button("Try again").click();
     await page.getByRole("listbox").selectOption({ label: "Office" });
     const periods = page.locator(".j-period [name=active]");
     expect(await Promise.all([0, 1, 2].map((place) => periods.nth(place).isChecked()))).toEqual([
@@ -126,7 +126,7 @@ describe("a department", () => {
       true,
     ]);
     await button("Save").click();
-    await toast("The renewal of the department was successful");
+    await toast("Department saved");
     const { accessTypeSource, parameters } = await departmentOf(2);
     expect(accessTypeSource).toBe(before.accessTypeSource);
     expect(parameters).toEqual(
@@ -140,7 +140,7 @@ describe("a department", () => {
 
   test("gets its members one after another with Enter, and only they change", async () => {
     await open(DEPARTMENTS);
-    await onCard(page, "Accounting", "Change").click();
+    await onCard(page, "Accounting", "Edit").click();
     await step(2).check();
     const list = (box: string) => page.locator(`[data-type-box=${box}]`);
     await list("free").getByRole("button", { name: "Person 04" }).focus();
@@ -158,41 +158,41 @@ describe("a department", () => {
         .then(() => button("Save").click()),
     ]);
     expect(request.postDataJSON()).toMatchObject({ forAssigneeEmp: [6], forUnassignee: [1] });
-    await toast("The renewal of the department was successful");
+    await toast("Department saved");
   });
 
   test("goes on to the next step with Enter in a time, and keeps all that was typed without a network", async () => {
     await open(DEPARTMENTS);
-    await onCard(page, "Administration", "Add a subsidiary").click();
-    await page.getByLabel("Name of the department").fill("Stock");
+    await onCard(page, "Administration", "Add a sub-department").click();
+    await page.getByLabel("Name").fill("Stock");
     // All that the editor has asked for is here, so that nothing but the saving fails.
     await step(2).check();
     await page.getByText("Without a department").first().waitFor();
     await page.locator("[name=object-list] option", { hasText: "Office" }).waitFor({ state: "attached" });
     await step(3).check();
-    await page.getByLabel("The start of work").fill("25:00");
+    await page.getByLabel("Start of work").fill("25:00");
     await press("Enter");
-    expect(await page.getByLabel("The start of work").inputValue()).toBe("08:00");
-    await page.getByLabel("The start of work").fill("7:30");
+    expect(await page.getByLabel("Start of work").inputValue()).toBe("08:00");
+    await page.getByLabel("Start of work").fill("7:30");
     await press("Enter");
     await page.context().setOffline(true);
     await button("Save").click();
-    await toast("The response time from the server exceeded the limit");
+    await toast("The server does not answer");
     await page.context().setOffline(false);
     await button("Save").click();
-    await toast("The department is successfully added");
-    await onCard(page, "Stock", "Change").click();
+    await toast("Department added");
+    await onCard(page, "Stock", "Edit").click();
     expect(await page.getByLabel("Parent department").inputValue()).toBe("1");
     await step(3).check();
-    expect(await page.getByLabel("The start of work").inputValue()).toBe("07:30");
+    expect(await page.getByLabel("Start of work").inputValue()).toBe("07:30");
   });
 
   test("is the one that was asked for last", async () => {
     await open(DEPARTMENTS);
     const answerFirst = await holdBack(page, /\/department\/1\?/);
-    await onCard(page, "Administration", "Change").click();
-    await onCard(page, "Payroll", "Change").click();
-    const name = page.getByLabel("Name of the department");
+    await onCard(page, "Administration", "Edit").click();
+    await onCard(page, "Payroll", "Edit").click();
+    const name = page.getByLabel("Name");
     await expect.poll(() => name.inputValue()).toBe("Payroll");
     await answerFirst();
     expect(await name.inputValue()).toBe("Payroll");
@@ -221,7 +221,7 @@ test("the members of four departments are asked for at a time", async () => {
   });
   await page.reload();
   await page.getByRole("heading", { name: "29" }).waitFor();
-  await button("Expand").click();
+  await button("Expand all").click();
   await expect.poll(() => page.getByText("Anna Berg").count()).toBe(30);
   expect(most).toBe(4);
 });
@@ -231,10 +231,10 @@ describe("a zone", () => {
     await open(ZONES);
     const letZonesGo = await holdBack(page, /\/objects\?/);
     await page.reload();
-    await button("Add the working area").click();
-    await page.getByLabel("Name of the working area").fill("Cellar");
+    await button("Add a zone").click();
+    await page.getByLabel("Name").fill("Cellar");
     await letZonesGo();
-    await page.getByLabel("Parent of the working area").selectOption({ label: "Office" });
+    await page.getByLabel("Parent zone").selectOption({ label: "Office" });
   });
 
   test("that couldn't be opened leaves nothing behind", async () => {
@@ -242,12 +242,12 @@ describe("a zone", () => {
     await page.route(/\/object\/controllers\/free/, (route) =>
       route.fulfill({ status: 500, json: { code: 500 } }),
     );
-    await onCard(page, "Archive", "Change").click();
-    await toast("It is impossible to get data on request");
-    expect(await button("Add the working area").isVisible()).toBe(true);
+    await onCard(page, "Archive", "Edit").click();
+    await toast("The server can't be reached, or has refused the request");
+    expect(await button("Add a zone").isVisible()).toBe(true);
     await page.unroute(/\/object\/controllers\/free/);
-    await button("Add the working area").click();
-    await page.getByLabel("Name of the working area").fill("Garage");
+    await button("Add a zone").click();
+    await page.getByLabel("Name").fill("Garage");
     const [request] = await Promise.all([
       page.waitForRequest(/\/object$/),
       step(3)
@@ -260,12 +260,12 @@ describe("a zone", () => {
 
   test("is closed outside the first hours that it gets, as long as nobody has set others", async () => {
     await open(ZONES);
-    await button("Add the working area").click();
-    await page.getByLabel("Name of the working area").fill("Lab");
+    await button("Add a zone").click();
+    await page.getByLabel("Name").fill("Lab");
     await step(3).check();
-    await page.getByLabel("3: ON/OFF").uncheck();
-    await page.getByLabel("3: ON/OFF").check();
-    expect(await page.getByLabel("7: ON/OFF").isChecked()).toBe(true);
+    await page.getByLabel("3: On/Off").uncheck();
+    await page.getByLabel("3: On/Off").check();
+    expect(await page.getByLabel("7: On/Off").isChecked()).toBe(true);
     await page.getByLabel("1: From").fill("08:00");
     await page.getByLabel("1: To").fill("18:00");
     const [request] = await Promise.all([page.waitForRequest(/\/object$/), button("Save").click()]);
@@ -277,19 +277,19 @@ describe("a zone", () => {
 
   test("has hours of its own, or those of its parent, and a rate that can be paid", async () => {
     await open(ZONES);
-    await onCard(page, "Office", "Change").click();
-    const parent = page.getByLabel("Parent of the working area");
+    await onCard(page, "Office", "Edit").click();
+    const parent = page.getByLabel("Parent zone");
     await parent.waitFor();
     const offered = await parent.locator("option").allTextContents();
     expect(offered).not.toContain("Office");
     expect(offered).not.toContain("-Archive");
-    await page.getByLabel("The tariff").fill("1000000000,01");
+    await page.getByLabel("Hourly rate").fill("1000000000,01");
     await press("Enter");
-    await toast("The tariff of the working area cannot exceed 1,000,000,000 per hour");
-    await page.getByLabel("The tariff").fill("1 234,50");
+    await toast("The rate of a zone cannot exceed 1,000,000,000 per hour");
+    await page.getByLabel("Hourly rate").fill("1 234,50");
     await step(3).check();
     expect(await page.getByLabel("Inherit from the parent").isVisible()).toBe(false);
-    await page.getByLabel("2: ON/OFF").uncheck();
+    await page.getByLabel("2: On/Off").uncheck();
     await page.getByLabel("1: Sun").uncheck();
     await page.getByLabel("1: From").fill("08:00");
     const [request] = await Promise.all([page.waitForRequest(/\/object\/1$/), button("Save").click()]);
@@ -300,8 +300,8 @@ describe("a zone", () => {
       { number: 1, days: 63, from: 28_800_000, to: 86_340_000, active: true },
       { number: 2, days: 0, from: 0, to: 86_340_000, active: false },
     ]);
-    await toast("The update of the working area was successful");
-    await onCard(page, "Archive", "Change").click();
+    await toast("Zone saved");
+    await onCard(page, "Archive", "Edit").click();
     await step(3).check();
     await expect.poll(() => page.getByLabel("Inherit from the parent").isChecked()).toBe(true);
   });
@@ -313,7 +313,7 @@ describe("looks right:", () => {
   test("the departments", async () => {
     await pages.shoot("departments", DEPARTMENTS, visit, async (page) => {
       await page.getByRole("heading", { name: "Payroll" }).waitFor();
-      await page.getByRole("button", { name: "Expand" }).click();
+      await page.getByRole("button", { name: "Expand all" }).click();
       await page.getByText("Person 02").waitFor();
     });
   }, 120_000);
@@ -322,7 +322,7 @@ describe("looks right:", () => {
     "step %i of a department",
     async (place) => {
       await pages.shoot(`department-${place}`, DEPARTMENTS, visit, async (page) => {
-        await onCard(page, "Accounting", "Change").click();
+        await onCard(page, "Accounting", "Edit").click();
         await page.locator(`[name=nav][value="${place}"]`).check();
         if (place === 2) await page.getByText("Person 05").waitFor();
         if (place === 4) await page.getByRole("listbox").selectOption({ label: "Office" });
@@ -334,7 +334,7 @@ describe("looks right:", () => {
   test("the zones", async () => {
     await pages.shoot("zones", ZONES, visit, async (page) => {
       await page.getByRole("heading", { name: "Archive" }).waitFor();
-      await page.getByRole("button", { name: "Expand" }).click();
+      await page.getByRole("button", { name: "Expand all" }).click();
     });
   }, 120_000);
 
@@ -342,7 +342,7 @@ describe("looks right:", () => {
     "step %i of a zone",
     async (place) => {
       await pages.shoot(`zone-${place}`, ZONES, visit, async (page) => {
-        await onCard(page, "Office", "Change").click();
+        await onCard(page, "Office", "Edit").click();
         await page.locator(`[name=nav][value="${place}"]`).check();
       });
     },

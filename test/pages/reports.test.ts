@@ -98,7 +98,7 @@ test("a month of 300 people is read page by page, and the workbook has the same 
   await lastMonth();
   const asked: string[] = [];
   page.on("request", (request) => asked.push(request.url()));
-  for (const kind of ["Strictly", "Floating"]) await page.getByLabel(kind).check();
+  for (const kind of ["Strict", "Flexible"]) await page.getByLabel(kind, { exact: true }).check();
   await page.locator(".j-floating").first().waitFor();
   expect(asked).toEqual([]);
 
@@ -220,24 +220,24 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
   await open({ replies: { "GET /departments": { code: 200, data } } });
   await button("Report").click();
   await button("Filter").click();
-  const tariff = page.getByLabel("Calculation of the tariff");
+  const tariff = page.getByLabel("Pay", { exact: true });
   const offered = async (department: string, rate: string) => {
     await choose("Departments", department);
     await tariff.selectOption(rate);
     const kinds = await page.locator(".report-kind:visible").allTextContents();
     return kinds.map((kind) => kind.trim()).join(", ");
   };
-  const always = "Arrivals & Departures, Strictly";
+  const always = "Arrivals & Departures, Strict";
   const violations = "Undertime, Overtime, Late, Early departures";
-  const [strict, free] = ["The tariff is strict", "The tariff is free"];
-  expect(await offered("All", "0")).toBe(`${always}, Floating`);
-  expect(await offered("By day", "1")).toBe(`${always}, Floating, ${violations}, ${strict}, ${free}`);
+  const [strict, free] = ["Pay, strict", "Pay, flexible"];
+  expect(await offered("All", "0")).toBe(`${always}, Flexible`);
+  expect(await offered("By day", "1")).toBe(`${always}, Flexible, ${violations}, ${strict}, ${free}`);
   expect(await offered("By night", "2")).toBe(`${always}, ${violations}, ${strict}`);
-  expect(await offered("Flexible", "1")).toBe(`${always}, Floating, ${strict}`);
+  expect(await offered("Flexible", "1")).toBe(`${always}, Flexible, ${strict}`);
 
   const answer = (question: string, yesOrNo: string) =>
     page.getByRole("radiogroup", { name: question }).getByLabel(yesOrNo);
-  const [zones, lunch] = ["Take into account time from working zones", "Take into account the time of lunch"];
+  const [zones, lunch] = ["Count the time in zones only", "Deduct lunch"];
   const zoneRates = tariff.locator("option[value='3']");
   expect(await zoneRates.isDisabled()).toBe(true);
   await answer(zones, "Yes").check();
@@ -272,7 +272,7 @@ test("each question of the filter asks for what it says", async () => {
   };
   const answer = (question: string, yesOrNo: string) => () =>
     page.getByRole("radiogroup", { name: question }).getByLabel(yesOrNo).check();
-  const tariff = page.getByLabel("Calculation of the tariff");
+  const tariff = page.getByLabel("Pay", { exact: true });
 
   expect(await change(async () => {})).toMatchObject({
     ...{ department: "0", includeSubDepartments: false, groupByDepartments: false, includeDelPersons: false },
@@ -280,25 +280,25 @@ test("each question of the filter asks for what it says", async () => {
     selectedCntrlrs: [],
   });
   expect(await change(() => choose("Departments", "Department 2"))).toEqual({ department: "2" });
-  expect(await change(() => page.getByLabel("Including sub-departments").check())).toEqual({
+  expect(await change(() => page.getByLabel("Include sub-departments").check())).toEqual({
     includeSubDepartments: true,
   });
   expect(await change(() => page.getByLabel("Group by departments").check())).toEqual({
     groupByDepartments: true,
   });
-  expect(await change(answer("Display removed employees", "Yes"))).toEqual({ includeDelPersons: true });
-  expect(await change(answer("Take into account the time of lunch", "Yes"))).toEqual({ lunchTime: true });
-  expect(await change(answer("Take into account the time of lunch", "No"))).toEqual({ lunchTime: false });
-  expect(await change(answer("Take into account time from working zones", "Yes"))).toEqual({ zone: true });
+  expect(await change(answer("Show deleted employees", "Yes"))).toEqual({ includeDelPersons: true });
+  expect(await change(answer("Deduct lunch", "Yes"))).toEqual({ lunchTime: true });
+  expect(await change(answer("Deduct lunch", "No"))).toEqual({ lunchTime: false });
+  expect(await change(answer("Count the time in zones only", "Yes"))).toEqual({ zone: true });
   const setRate = async () => {
     await tariff.selectOption("1");
-    await page.getByLabel("General tariff for an hour").fill("19.99");
+    await page.getByLabel("General hourly rate").fill("19.99");
   };
   expect(await change(setRate)).toEqual({ rateFlag: "1", generalRate: "19.99" });
   expect(await change(() => choose("Employees", "Person 004"))).toEqual({ selectedPersons: ["4"] });
   expect(await change(() => choose("Zones", "Zone 3"))).toEqual({ selectedEntitys: ["3"] });
   expect(await change(() => choose("Controllers", "Front door"))).toEqual({ selectedCntrlrs: ["8"] });
-  expect(await change(() => page.getByLabel("Including sub-departments").uncheck())).toEqual({
+  expect(await change(() => page.getByLabel("Include sub-departments").uncheck())).toEqual({
     includeSubDepartments: false,
   });
 });
@@ -309,7 +309,7 @@ test("a table says how many people have no row in it", async () => {
   const json = { code: 200, data: { ...data, employees: data.employees.slice(3) } };
   await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json }));
   await button("Report").click();
-  await page.getByText("People missing on this page, and in the workbook: 3.").waitFor();
+  await page.getByText("People missing here and in the workbook: 3.").waitFor();
 });
 
 test("the dialog of an employee has a column for each zone, and marks the removed ones", async () => {
@@ -319,17 +319,17 @@ test("the dialog of an employee has a column for each zone, and marks the remove
   ];
   await open({ replies: { "GET /full/objectList": { code: 200, data } } });
   await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json: timesheetOf(2) }));
-  await page.getByRole("radiogroup", { name: "working zones" }).getByLabel("Yes").check();
-  await page.getByLabel("Calculation of the tariff").selectOption("3");
+  await page.getByRole("radiogroup", { name: "zones only" }).getByLabel("Yes").check();
+  await page.getByLabel("Pay", { exact: true }).selectOption("3");
   await button("Report").click();
-  await button("Report on the working zones").first().click();
+  await button("Time in the zones").first().click();
   const rows = page.locator("#report-by-entitys tr:not(.j-date)");
   const texts = async (row: number) =>
     (await rows.nth(row).locator("th, td").allTextContents()).map((cell) => cell.replace(/\s+/g, " ").trim());
   const zones = ["- × Rate: 0.00 / hour", "Old <b>yard</b> × Rate: 50.50 / hour", "Hall Rate: 50.00 / hour"];
   expect(await texts(0)).toEqual(["Date", "Type of report", ...zones]);
-  expect(await texts(2)).toEqual(["The tariff is strict", "150.25", "150.25", "150.25"]);
-  expect(await texts(7)).toEqual(["Strictly", "06:00:00", "06:00:00", "06:00:00"]);
+  expect(await texts(2)).toEqual(["Pay, strict", "150.25", "150.25", "150.25"]);
+  expect(await texts(7)).toEqual(["Strict", "06:00:00", "06:00:00", "06:00:00"]);
 });
 
 const HOUR = 3_600_000;
@@ -375,7 +375,7 @@ test.each(["Europe/London", "Europe/Berlin"])(
       const day = Number(route.request().url().split("/").at(-1));
       return route.fulfill({ json: { code: 200, data: dayChart(day) } });
     });
-    await button("Graphs").click();
+    await button("Charts").click();
     await button("By zones").click();
     await page.locator("canvas").waitFor();
     for (const day of days) {
@@ -405,7 +405,7 @@ test("each of 300 people has a row of a readable height in the chart of a depart
   await open();
   await page.route("**/reports/chart/ranges/**", (route) => route.fulfill({ json: rangesChart(300) }));
   await choose("Departments", "Department 2");
-  await button("Graphs").click();
+  await button("Charts").click();
   await button("By arrivals and departures").click();
   expect((await page.locator("canvas").boundingBox())?.height).toBeGreaterThan(6000);
 });
@@ -430,8 +430,8 @@ test("whoever came in and went out today is in the timesheet, in its workbook an
   await text("Movements").click();
   await choose("Events", "All");
   await button("Report").click();
-  await page.getByLabel("Show").selectOption("50");
-  const passes = page.locator("#movement-table tbody tr", { hasText: "The key is found" });
+  await page.getByLabel("Show", { exact: true }).selectOption("50");
+  const passes = page.locator("#movement-table tbody tr", { hasText: "Card accepted" });
   await expect.poll(() => passes.filter({ hasText: "Anna Berg" }).count()).toBe(2);
 }, 120_000);
 
@@ -443,7 +443,7 @@ test("reports, charts and the dialog look right", async () => {
   await pages.shoot("reports", PATH, visit);
   await pages.shoot("reports-timesheet", PATH, visit, async (page) => {
     await press(page, "Last month", "Report");
-    for (const kind of ["Strictly", "Floating"]) await page.getByLabel(kind).check();
+    for (const kind of ["Strict", "Flexible"]) await page.getByLabel(kind, { exact: true }).check();
   });
   await pages.shoot("reports-movements", PATH, visit, async (page) => {
     await page.getByText("Movements", { exact: true }).click();
@@ -462,18 +462,18 @@ test("reports, charts and the dialog look right", async () => {
   });
   await pages.shoot("reports-zones", PATH, visit, async (page) => {
     await page.route("**/reports/timesheet/**", (route) => route.fulfill({ json: timesheetOf(31) }));
-    await page.getByRole("radiogroup", { name: "working zones" }).getByLabel("Yes").check();
-    await page.getByLabel("Calculation of the tariff").selectOption("3");
-    await press(page, "Report", "Report on the working zones");
+    await page.getByRole("radiogroup", { name: "zones only" }).getByLabel("Yes").check();
+    await page.getByLabel("Pay", { exact: true }).selectOption("3");
+    await press(page, "Report", "Time in the zones");
   });
   await pages.shoot("reports-day-chart", PATH, visit, async (page) => {
-    await press(page, "Last month", "Graphs", "By zones");
+    await press(page, "Last month", "Charts", "By zones");
     await page.locator("canvas").waitFor();
   });
   await pages.shoot("reports-ranges-chart", PATH, visit, async (page) => {
     await page.route("**/reports/chart/ranges/**", (route) => route.fulfill({ json: rangesChart(40) }));
     await choose("Departments", "Department 2", page);
-    await press(page, "Graphs", "By arrivals and departures");
+    await press(page, "Charts", "By arrivals and departures");
     await page.locator("canvas").waitFor();
   });
 }, 300_000);

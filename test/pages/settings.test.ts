@@ -44,7 +44,7 @@ describe("a setting", () => {
   test("can't be changed before those of the server are here", async () => {
     const replies = { "GET /system-settings": { code: 500, data: {} } };
     page = await pages.open(SETTINGS, { login: root, replies });
-    await toast("It is impossible to get data on request");
+    await toast("The server can't be reached, or has refused the request");
     expect(await page.getByRole("radio").first().isDisabled()).toBe(true);
     expect(await setting("idtnf_def_period").getByLabel("Days").isDisabled()).toBe(true);
   });
@@ -68,7 +68,7 @@ describe("a setting", () => {
     const answerFirst = await holdBack(page, /\/system-settings$/);
     await term.getByLabel("Days").selectOption("5");
     await term.getByLabel("Days").selectOption("7");
-    await setting("auto_sync_identifiers").getByLabel("OFF").check();
+    await setting("auto_sync_identifiers").getByLabel("Off").check();
     await answerFirst();
     await expect.poll(() => stored("auto_sync_identifiers")).toBe(false);
     expect(await stored("idtnf_def_period")).toBe((2 * 31 + 7) * DAY);
@@ -84,14 +84,14 @@ describe("a setting", () => {
     await expect.poll(() => repetition.getByLabel("Months").inputValue()).toBe("11");
     expect(await repetition.getByLabel("Days").inputValue()).toBe("30");
 
-    await button("Reset all the settings").click();
+    await button("Reset all settings").click();
     await expect.poll(shown).toEqual(["0", "2", "29"]);
     expect(await stored("auto_sync_identifiers")).toBe(true);
   });
 
   test("that is a number says why it can't be taken, and is saved with its button", async () => {
     await open();
-    const port = page.getByLabel("Port on which the Server mode works");
+    const port = page.getByLabel("Port of the server mode");
     const save = setting("tcp_server_port").getByRole("button");
     await expect.poll(() => port.inputValue()).toBe("25000");
     expect(await save.isDisabled()).toBe(true);
@@ -103,7 +103,7 @@ describe("a setting", () => {
     await port.press("Enter");
     await expect.poll(() => stored("tcp_server_port")).toBe(25_001);
     await expect.poll(() => save.isDisabled()).toBe(true);
-    await page.getByLabel("The relevance of the last employee's event").fill("2");
+    await page.getByLabel("How long an employee's last event is shown").fill("2");
     await setting("max_last_event_age").getByRole("button").click();
     await expect.poll(() => stored("max_last_event_age")).toBe(DAY / 12);
   });
@@ -111,11 +111,11 @@ describe("a setting", () => {
   test("for a fourth form of card numbers can't be switched on", async () => {
     await open();
     const form = (name: string) => setting(`display_${name}_format`);
-    await form("dallas").getByLabel("ON").check();
-    await form("code").getByLabel("ON").check();
-    expect(await form("decimal").getByLabel("ON").isDisabled()).toBe(true);
-    await form("em_marine").getByLabel("OFF").check();
-    expect(await form("decimal").getByLabel("ON").isEnabled()).toBe(true);
+    await form("dallas").getByLabel("On").check();
+    await form("code").getByLabel("On").check();
+    expect(await form("decimal").getByLabel("On").isDisabled()).toBe(true);
+    await form("em_marine").getByLabel("Off").check();
+    expect(await form("decimal").getByLabel("On").isEnabled()).toBe(true);
   });
 });
 
@@ -124,11 +124,11 @@ test("the reason that is changed is the one that was asked for last", async () =
   const inRow = (reason: string, name: string) =>
     page.getByRole("row", { name: reason }).getByRole("button", { name });
   const answerFirst = await holdBack(page, /\/reason-lock\/1\?/);
-  await inRow("Holiday", "Change").click();
-  await inRow("Sick leave", "Change").click();
-  await page.getByLabel("Cause").waitFor();
+  await inRow("Holiday", "Edit").click();
+  await inRow("Sick leave", "Edit").click();
+  await page.getByRole("textbox", { name: "Reason" }).waitFor();
   await answerFirst();
-  expect(await page.getByLabel("Cause").inputValue()).toBe("Sick leave");
+  expect(await page.getByRole("textbox", { name: "Reason" }).inputValue()).toBe("Sick leave");
   await page.getByLabel("Abbreviation").fill(" ");
   await page.keyboard.press("Enter");
   await page.getByText("Fill in this field").waitFor();
@@ -137,7 +137,7 @@ test("the reason that is changed is the one that was asked for last", async () =
   await page.getByRole("row", { name: "ILL Sick leave" }).waitFor();
   await button("Add").click();
   await page.keyboard.type("Study");
-  expect(await page.getByLabel("Cause").inputValue()).toBe("Study");
+  expect(await page.getByRole("textbox", { name: "Reason" }).inputValue()).toBe("Study");
   await page.keyboard.press("Escape");
   // The next one lies under the pointer after the first click.
   await inRow("Holiday", "Delete").dblclick();

@@ -107,8 +107,8 @@ test("the synchronisation looks right", async () => {
     await page.getByText("No answer").waitFor();
   });
   await pages.shoot("synchronisation-actions", PATH, visit, async (page) => {
-    await page.getByRole("button", { name: "List of entries" }).first().click();
-    await page.getByText("Access by day: 5").waitFor();
+    await page.getByRole("button", { name: "Cards waiting" }).first().click();
+    await page.getByText("Hours: 5").waitFor();
   });
   expect(pages.faults).toEqual([]);
 }, 240_000);
@@ -134,23 +134,23 @@ test("the progress and the start button follow the runs, through failures too", 
     reply = { code: 200, data: now.map((run, place) => status(place + 1, run)) };
     await soon(state).toEqual([percent, isFree]);
   }
-  expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Record\s+7\/3\s+0%/);
+  expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Writing\s+7\/3\s+0%/);
   const errors = page.locator(".sync-errors");
   reply = { code: 200, data: [status(1, "ERROR")] };
-  await errors.getByText("When cleaning, an error occurred").waitFor();
+  await errors.getByText("The controller could not be cleared").waitFor();
   reply = { code: 500, messageCode: "DEFAULT_MESSAGE" };
   await page.waitForResponse((response) => response.status() === 500);
   reply = { code: 200, data: [status(1, "IN_PROGRESS")] };
   await soon(() => errors.count()).toBe(0);
   expect(await page.locator(".toast-message").count()).toBe(0);
-  expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Record\s+7\/3\s+43%/);
+  expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Writing\s+7\/3\s+43%/);
   await page.context().close();
 });
 
 test("cards are written into the chosen controllers, and the history opens as a workbook", async () => {
   const browser = await openYard(pages, "C2448A");
   const page = await pages.open(PATH, { login: root });
-  await page.getByRole("button", { name: "Uncheck all controllers" }).click();
+  await page.getByRole("button", { name: "Choose no controllers" }).click();
   const door = page.locator(".sync-card").first();
   await door.getByRole("switch").check();
   await start(page).click();
@@ -182,7 +182,7 @@ test("cards are written into the chosen controllers, and the history opens as a 
   await browser.send("POST", "/user", { login: "clerk", password: "secret", role: "hrManager" });
   const clerk = await pages.open(PATH, { login: { login: "clerk", password: "secret" } });
   await clerk.getByRole("button", { name: "Synchronization history" }).nth(1).waitFor();
-  expect(await clerk.getByRole("button", { name: "List of entries" }).count()).toBe(0);
+  expect(await clerk.getByRole("button", { name: "Cards waiting" }).count()).toBe(0);
   // Nor may a clerk raise the alarm.
   await expect.poll(() => clerk.locator("#j-btn-fire").count()).toBe(0);
   expect(pages.faults).toEqual([]);
@@ -196,6 +196,6 @@ test("a workbook whose second half is lost is told as a failure", async () => {
     { headers: { "content-disposition": 'attachment; filename="history.xlsx"' } },
   )`);
   await page.getByRole("button", { name: "Export" }).click();
-  await page.locator(".toast-message", { hasText: "It is impossible to get data" }).waitFor();
+  await page.locator(".toast-message", { hasText: "The server can't be reached" }).waitFor();
   await page.context().close();
 });

@@ -120,7 +120,7 @@ test("a dialog takes the focus and gives it back, and its toasts stand above it"
   expect(await button.isDisabled()).toBe(true);
   await page.locator("#word").fill(" DELETE ");
   await button.click();
-  await page.getByText("The converter is successfully removed").waitFor();
+  await page.getByText("Converter deleted").waitFor();
   expect(await page.evaluate("document.activeElement.id")).toBe("remove");
   expect(await page.locator("#removal").isVisible()).toBe(false);
 });
@@ -153,8 +153,8 @@ test("fields take what they should", async () => {
 
 test.each([
   ["Card number", "0001715770 026,11834", "Three digits, a comma and five digits"],
-  ["Birthday", "31/02/1995", "Day, month and a year of four digits"],
-  ["Birthday", "31/12/27", "Day, month and a year of four digits"],
+  ["Birthday", "31/02/1995", "Day, month and four-digit year"],
+  ["Birthday", "31/12/27", "Day, month and four-digit year"],
   ["Birthday", "31/12/2999", "This date is too early or too late"],
   ["Moment", "", "Fill in this field"],
 ])("%s keeps %j, and says why it can't be taken", async (label, typed, reason) => {
@@ -213,7 +213,7 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   };
   const leave = () => access.getByRole("button", { name: "Leave the department" }).click();
   await expect.poll(record).toEqual({ accessType: "department" });
-  await access.getByLabel("In the working zones").check();
+  await access.getByLabel("In the zones").check();
   const choose = async (zone: string, kind: string) => {
     await access.getByRole("listbox").selectOption({ label: zone });
     await access.getByRole("group", { name: "Access", exact: true }).last().getByLabel(kind).check();
@@ -226,11 +226,11 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   const hall = { id: "1", workZone: "no", access: "schedule", activePeriod: "0" };
   const office = { ...hall, id: "2", activePeriod: "2" };
   expect(await record()).toEqual({ accessType: "entity", objectsSettings: [hall, office] });
-  await choose("-Office", "On the schedule of the department");
+  await choose("-Office", "By department");
   await leave();
   const closed = { id: "2", workZone: "no", access: "never" };
   expect(await record()).toEqual({ accessType: "entity", objectsSettings: [hall, closed] });
-  await access.getByLabel("Everywhere").check();
+  await access.getByLabel("The same in all zones").check();
   await leave();
   expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
   await page.context().close();
@@ -239,7 +239,7 @@ test("whoever leaves a department gets access by no rule of it", async () => {
 test("a short list of zones can be made taller, by whole rows", async () => {
   const page = await open();
   const access = page.locator("#access");
-  await access.getByLabel("In the working zones").check();
+  await access.getByLabel("In the zones").check();
   const list = access.getByRole("listbox");
   await list.scrollIntoViewIfNeeded();
   const size = async () => Number(await list.getAttribute("size"));
@@ -295,7 +295,7 @@ test("a text is copied without the browser's own interface for that", async () =
 test("a card takes the whole room below the header", async () => {
   const page = await open();
   const card = page.locator("#steps-card");
-  const toggle = page.getByRole("button", { name: "Full-screen mode" });
+  const toggle = page.getByRole("button", { name: "Full screen" });
   const before = await card.boundingBox();
   await toggle.click();
   const header = await page.locator(".frame-top").boundingBox();

@@ -88,7 +88,7 @@ export class IdentifierDialog {
     if (!card || !isLast() || !isWanted() || isTyping()) return;
     this.#show(card);
     this.#reload = () => this.edit(id, button, onSaved, isWanted);
-    this.#open(LANG_FILE.edit, onSaved);
+    this.#open(LANG_FILE.save, onSaved);
   }
 
   #open(action: string, onSaved: OnSaved): void {

@@ -4,6 +4,7 @@ import { isOk } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
 import type { Holder } from "../guestCards.ts";
 import { Refusal } from "../outcome.ts";
+import type { MessageKey } from "../systemLogMessage.ts";
 import { connectWorkerToDepartment } from "./belongings.ts";
 
 /* Who gets a guest card. These steps belong into the transaction that lends it: a refusal is thrown. */
@@ -15,10 +16,9 @@ export type Guest =
 
 export async function createUpdateGuest(guest: Guest, login: string): Promise<Holder> {
   if (guest.argument === "select-guest") {
-    const known = await models.Employee.readData(guest.idGuest);
-    if (!isOk(known)) throw new Refusal({ key: "GUEST_GET_ERROR_NOT_FOUND" });
-    if (!known.data.isGuest) throw new Refusal({ key: "GUEST_ID_NOT_GUEST_ERROR" });
-    return known.data;
+    const known = await find(guest.idGuest, "GUEST_GET_ERROR_NOT_FOUND");
+    if (!known.isGuest) throw new Refusal({ key: "GUEST_ID_NOT_GUEST_ERROR" });
+    return known;
   }
   const { fullName, documentNumber: personalNumber, idDepartment } = guest;
   const person = { fullName, personalNumber, state: RowState.ON, isGuest: true };
@@ -34,8 +34,14 @@ export async function createUpdateGuest(guest: Guest, login: string): Promise<Ho
 }
 
 export async function findEmployee(id: number): Promise<Holder> {
-  const employee = await models.Employee.readData(id);
-  if (!isOk(employee)) throw new Refusal({ key: "EMPLOYEE_GET_ERROR_NOT_FOUND" });
-  if (employee.data.isGuest) throw new Refusal({ key: "EMPLOYEE_ID_NOT_EMPLOYEE_ERROR" });
-  return employee.data;
+  const employee = await find(id, "EMPLOYEE_GET_ERROR_NOT_FOUND");
+  if (employee.isGuest) throw new Refusal({ key: "EMPLOYEE_ID_NOT_EMPLOYEE_ERROR" });
+  return employee;
+}
+
+/** A page that was opened earlier still offers whoever has been removed since. */
+async function find(id: number, otherwise: MessageKey): Promise<Holder> {
+  const found = await models.Employee.readData(id);
+  if (!isOk(found) || found.data.state === RowState.REMOVED) throw new Refusal({ key: otherwise });
+  return found.data;
 }

@@ -1,12 +1,18 @@
 import { distance } from "fastest-levenshtein";
 import type { LanguagePack } from "../LanguageClass.ts";
 
-/** How far a pack is from the built-in one, text by text; a text of its own counts as wholly different. */
-export function differenceInPercent(pack: LanguagePack, builtIn: LanguagePack): number {
-  const known = new Map(texts(builtIn));
+/**
+ * How far a pack is from the built-in ones, text by text and each from the nearest; a text of its own counts as wholly
+ * different.
+ */
+export function differenceInPercent(pack: LanguagePack, ...builtIn: LanguagePack[]): number {
+  const known = builtIn.map((each) => new Map(texts(each)));
   const given = [...texts(pack)];
   if (given.length === 0) return 0;
-  const alike = given.reduce((sum, [path, text]) => sum + similarity(text, known.get(path)), 0);
+  const alike = given.reduce(
+    (sum, [path, text]) => sum + Math.max(...known.map((each) => similarity(text, each.get(path)))),
+    0,
+  );
   return ((given.length - alike) / given.length) * 100;
 }
 

@@ -44,15 +44,15 @@ test("the history as a workbook tells what each row has to tell", async () => {
   const start = ["05.03.2024 14:07:09", "Gate", "4682"];
   expect(lines).toEqual([
     [
-      ...[...start, "Manual", "root", "Success", "", "", "", "", ""],
-      ...["Schedule: 3/3; Preparation: 1/1; Record: 10/10", ""],
+      ...[...start, "Manual", "root", "Done", "", "", "", "", ""],
+      ...["Schedule: 3/3; Preparation: 1/1; Writing: 10/10", ""],
     ],
     [
       ...[...start, "Manual", "root", "Error", "", "", "", "", ""],
       ...["Preparation: 1/1", "Preparation: HAVE_NOT_FLAGS; gone"],
     ],
-    [...start, "Auto", "system", "Automatic card write", "", 2, 1, 0, "", "", ""],
-    [...start, "Manual", "root", "Deferred: no connection", "", "", "", "", "OFFLINE", "", ""],
+    [...start, "Automatic", "system", "Changed cards written", "", 2, 1, 0, "", "", ""],
+    [...start, "Manual", "root", "Put off: no connection", "", "", "", "", "OFFLINE", "", ""],
     [start[0], "", "4682", "ODD", "root", "NEW", "", "", "", "", "", "", ""],
   ]);
   expect(sheet.views).toMatchObject([{ state: "frozen", ySplit: 1 }]);

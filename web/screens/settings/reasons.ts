@@ -77,7 +77,7 @@ function openReason(refresh: () => unknown, stored?: Reason): void {
   const dialog = drawDialog("reason-lock-modal", {
     title: stored ? titleEdit : title,
     body: html`<div class="form-rows">${field("fullTitel", cause)} ${field("abbreviation", abbreviation)}</div>`,
-    foot: html`<button class="btn btn-primary" type="submit">${stored ? LANG_FILE.edit : LANG_FILE.add}</button>`,
+    foot: html`<button class="btn btn-primary" type="submit">${stored ? LANG_FILE.save : LANG_FILE.add}</button>`,
     onSubmit: (button) => {
       const reason = form.read();
       if (reason)

@@ -4,9 +4,10 @@ import type { ZonesByParent } from "../../../src/routes/mangment/objectsControll
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
 import { trunc } from "../../runtime/text.ts";
+import { instantText } from "../../runtime/time.ts";
 import { grantedButton, iconButton } from "../../widgets/cells.ts";
 import { childrenOf } from "../../widgets/trees.ts";
-import { modeText, type Stage, stages, timeText } from "./stages.ts";
+import { modeText, type Stage, stages } from "./stages.ts";
 
 type Zone = ReturnType<typeof childrenOf<ZonesByParent[number][number]>>[number];
 type Controller = Zone["controllers"][number];
@@ -146,7 +147,7 @@ function stageRow(title: string, stage?: Stage) {
 function lastSync(status?: SyncStatus) {
   const { lastSync, lastSyncNever } = LANG_FILE.syncPage;
   const { time, mode = "", user } = status?.lastSync ?? {};
-  const text = time ? `${timeText(time)} (${modeText(mode)})` : status ? lastSyncNever : "-";
+  const text = time ? `${instantText(time)} (${modeText(mode)})` : status ? lastSyncNever : "-";
   const tip = mode === "MANUAL" && user ? `${lastSync}: ${user}` : lastSync;
   return html`<span class="sync-last" data-tip=${tip}>${text}</span>`;
 }

@@ -5,8 +5,9 @@ import { openWhile } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { download } from "../../runtime/download.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { instantText } from "../../runtime/time.ts";
 import { type Column, PagedTable } from "../../widgets/table.ts";
-import { modeText, stages, timeText } from "./stages.ts";
+import { modeText, stages } from "./stages.ts";
 
 const dialog = find<HTMLDialogElement>("#history-modal");
 const exportButton = find(".j-export", dialog);
@@ -64,7 +65,7 @@ function columns(isAll: boolean): Column<SyncHistoryRow>[] {
     `,
   };
   const all: Column<SyncHistoryRow>[] = [
-    { name: "time", title: table.time, width: 10.5, cell: ({ time }) => timeText(time) },
+    { name: "time", title: table.time, width: 10.5, cell: ({ time }) => instantText(time) },
     ...(isAll ? [controller] : []),
     { name: "mode", title: table.mode, width: 5, cell: ({ mode }) => modeText(mode) },
     { name: "user", title: table.user, cell: ({ mode, user }) => (mode === "AUTO" ? systemUser : user) },

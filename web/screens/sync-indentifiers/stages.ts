@@ -1,6 +1,5 @@
 import type { SyncProcess } from "../../../src/routes/controllerSynchronisation.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
-import { instantText } from "../../runtime/time.ts";
 
 export type Stage = SyncProcess["syncIdentifiers"]["map"][number];
 
@@ -12,9 +11,4 @@ export function stages() {
 
 export function modeText(mode: string): string {
   return textUnder(LANG_FILE.syncPage.syncHistory.mode, mode) ?? mode;
-}
-
-/** "05.03.2024 14:07:09" in every language, as in the workbook. */
-export function timeText(instant: number): string {
-  return instantText(instant).replaceAll("/", ".");
 }

@@ -63,7 +63,7 @@ function OpenModalWindowEditConverter(converter: ConverterRecord): void {
   form.fill({ name, desc, address: line.address, port: line.port, type: line.type ?? "TCP" });
   hint.hidden = !line.authKeySet;
   title.textContent = `${LANG_FILE.converters.edit} #${id}`;
-  button.textContent = LANG_FILE.edit;
+  button.textContent = LANG_FILE.save;
   changeConverterType();
   dialog.showModal();
 }

@@ -63,7 +63,7 @@ export class AbsenceDialog {
     this.#to.time = period?.dateTo ?? undefined;
     this.#showNotice();
     find(".j-title", this.#dialog).textContent = period ? modalAdd.titleEdit : modalAdd.title;
-    find(".j-save-period", this.#dialog).textContent = period ? LANG_FILE.edit : LANG_FILE.add;
+    find(".j-save-period", this.#dialog).textContent = period ? LANG_FILE.save : LANG_FILE.add;
     this.#dialog.showModal();
     focusFirstField(this.#dialog);
   }
