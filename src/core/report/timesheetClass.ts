@@ -31,8 +31,8 @@ export interface Timesheet {
   parts: AsyncIterable<TimesheetRow[]>;
 }
 
-/** People times days that are worked out at once. A page is always one part. */
-const LARGEST_PART = 30_000;
+/** People times days that are worked out at once: while their passes are looked for, other reads wait. A page is always one part. */
+const LARGEST_PART = 10_000;
 
 const log = new ModuleLog("TIMESHEET_CLASS");
 
