@@ -124,7 +124,8 @@ test("doors that were silent hear of a fire soon after they are back", async () 
 }, 150_000);
 
 test("a fire input is heard within 10 s while changed cards go to 25 doors and answers get lost", async () => {
-  const { site } = await openSite(25, 400);
+  const cards = 1500;
+  const { site } = await openSite(25, cards);
   const lastAre = (isOne: (operation?: number, place?: string) => boolean) => () => {
     const last = site.requests.slice(-4);
     expect(last.every(({ operation, payload }) => isOne(operation, payload?.toString("hex")))).toBe(true);
@@ -137,5 +138,5 @@ test("a fire input is heard within 10 s while changed cards go to 25 doors and a
   await within(60_000, isWriting);
   site.controller(2).fire(true);
   await within(10_000, () => expect(locked(site)).toEqual([]));
-  expect(site.controllers.some((one) => one.cards().length < 400)).toBe(true);
+  expect(site.controllers.some((one) => one.cards().length < cards)).toBe(true);
 });

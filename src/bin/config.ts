@@ -104,7 +104,7 @@ function mergeInto(config: Config, stored: Config | undefined, log: Log): boolea
 
 function save(path: string, config: Config, log: Log): void {
   try {
-    replaceFile(path, JSON.stringify(config, null, "\t"), { flush: true, mode: OWNER_ONLY });
+    replaceFile(path, JSON.stringify(config, null, "\t"), { flush: true });
   } catch (error) {
     log.warn(`System configuration file can't be written: ${(error as Error).message}`);
   }

@@ -223,25 +223,29 @@ export class Polling {
 
   /** After the journals the controllers get what waits to be written, for as long as the others can wait. */
   private async readAndWrite(journals: "SYNC_CONTROLLER_EVENTS"): Promise<void> {
+    const begin = Date.now();
     await this.lap(journals);
-    const timeLeft = countdown(LONGEST_WRITING);
+    // On a short bus, which is soon read, the journals come again the sooner.
+    const writing = Math.min(Math.max(Math.abs(Date.now() - begin), LONGEST_VISIT), LONGEST_WRITING);
+    const timeLeft = countdown(writing);
+    const forFullWrite = Math.min(writing / 2, LONGEST_VISIT);
     // Once a door has all its cards the next one can begin. It needs a moment to list them.
     for (let pauses = 0; pauses < 2; ) {
       const { sent } = this.connection;
-      if (!(await this.writeWaiting(timeLeft)) || timeLeft() <= 0) break;
+      if (!(await this.writeWaiting(timeLeft, forFullWrite)) || timeLeft() <= 0) break;
       pauses = this.connection.sent === sent ? pauses + 1 : 0;
       if (pauses > 0) await this.tick();
     }
   }
 
   /** Answers whether there may be more. */
-  private async writeWaiting(timeLeft: TimeLeft): Promise<boolean> {
+  private async writeWaiting(timeLeft: TimeLeft, forFullWrite: number): Promise<boolean> {
     const { converter } = this;
     const waiting = controllersToWrite(converter, this.lastWritten);
     for (const controller of waiting) {
       // The one that gets all its cards comes last, and the others leave it some time.
       const isLeftTime = waiting.some((one) => one !== controller && one.fullWrite);
-      const reserved = isLeftTime ? LONGEST_VISIT : 0;
+      const reserved = isLeftTime ? forFullWrite : 0;
       if (timeLeft() <= reserved) continue;
       // If each waited for a tick, some thirty doors would be all that get their changed cards between two laps.
       await this.makeWay();
