@@ -74,22 +74,6 @@ describe("with a simulated site", () => {
     expect(await focused()).toBe("Open the door for exit");
   }, 60_000);
 
-  test("nothing is sent to a door during a fire", async () => {
-    await open();
-    await showControllers();
-    page.on("dialog", (dialog) => dialog.accept());
-    await button("Activate fire mode").click();
-    await page.locator("body.fire-mode-lock").waitFor();
-    const doors = listen("POST", "/converter/1/controller/1/door");
-    await button("Open the door for entry").click();
-    const pointer = 'getComputedStyle(document.querySelector(".j-btn-door")).cursor';
-    expect(await page.evaluate(pointer)).toBe("not-allowed");
-    await toast("Devices can't be controlled while fire mode is active");
-    expect(doors.times).toBe(0);
-    await button("Deactivate fire mode").click();
-    await button("Activate fire mode").waitFor();
-  });
-
   test("the settings of a controller that hasn't been on line are stored, and its lock times once it has told them", async () => {
     const controller = pages.site.controller(4682);
     controller.offline();
@@ -121,6 +105,22 @@ describe("with a simulated site", () => {
     expect(controller.memory(0xa0, 0)[0]).toBe(25);
     expect(await focused()).toBe("Show the controller");
   }, 90_000);
+
+  test("nothing is sent to a door during a fire", async () => {
+    await open();
+    await showControllers();
+    page.on("dialog", (dialog) => dialog.accept());
+    await button("Activate fire mode").click();
+    await page.locator("body.fire-mode-lock").waitFor();
+    const doors = listen("POST", "/converter/1/controller/1/door");
+    await button("Open the door for entry").click();
+    const pointer = 'getComputedStyle(document.querySelector(".j-btn-door")).cursor';
+    expect(await page.evaluate(pointer)).toBe("not-allowed");
+    await toast("Devices can't be controlled while fire mode is active");
+    expect(doors.times).toBe(0);
+    await button("Deactivate fire mode").click();
+    await button("Activate fire mode").waitFor();
+  });
 
   test("a controller goes only once its model is typed", async () => {
     await open();

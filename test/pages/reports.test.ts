@@ -430,7 +430,7 @@ test("whoever came in and went out today is in the timesheet, in its workbook an
   await text("Movements").click();
   await choose("Events", "All");
   await button("Report").click();
-  await page.getByLabel("Show", { exact: true }).selectOption("50");
+  await page.locator(".table-length select").selectOption("50");
   const passes = page.locator("#movement-table tbody tr", { hasText: "Card accepted" });
   await expect.poll(() => passes.filter({ hasText: "Anna Berg" }).count()).toBe(2);
 }, 120_000);
