@@ -1,12 +1,13 @@
 import { readdirSync } from "node:fs";
 import { get } from "node:http";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { serveApi } from "../../../test/support/api.ts";
 import { insertSite } from "../../../test/support/site.ts";
 import { sheetsOf } from "../../../test/support/workbook.ts";
 import { reportFolder } from "../../core/report/reportFile.ts";
 import { EventType } from "../../core/vantel_event_info.ts";
 import { models } from "../../models/index.ts";
+import { Turns } from "../../utils/turns.ts";
 import type { TimesheetReport } from "./timesheetController.ts";
 
 const HOUR = 3_600_000;
@@ -111,9 +112,12 @@ test("workbooks are made one after another, and those whose browsers have gone a
   const before = files();
   const noticed = vi.spyOn(AbortController.prototype, "abort");
   const read = vi.spyOn(models.Employee, "readDataReportTest");
+  const takes = vi.spyOn(Turns.prototype, "take");
+  onTestFinished(() => void vi.restoreAllMocks());
+  const arrived = () => takes.mock.calls.filter(([name]) => name === "workbook").length;
   const until = (isSo: () => boolean) => vi.waitUntil(isSo, { timeout: 20_000 });
   read.mockImplementationOnce(async (query) => {
-    await until(() => noticed.mock.calls.length === 2);
+    await until(() => noticed.mock.calls.length >= 2);
     return models.Employee.readDataReportTest(query);
   });
   journalled();
@@ -122,8 +126,7 @@ test("workbooks are made one after another, and those whose browsers have gone a
   const underWay = begin();
   await until(() => read.mock.calls.length === 1);
   const waiting = begin();
-  // By the time that a later request is answered, the one before it has arrived.
-  await api.root.get("/reports/traffic/from/0/to/1?offset=0");
+  await until(() => arrived() === 2);
   const patient = api.root.get(workbook);
   for (const request of [underWay, waiting]) request.destroy();
   expect((await patient).status).toBe(200);
