@@ -16,7 +16,6 @@ export type { IdentifierRow } from "./identifier/columns.ts";
 export {
   columnsWithoutPin,
   type IdentifierRecord,
-  type IdentifiersQuery,
   type KnownNumber,
 } from "./identifier/queries.ts";
 

@@ -1,6 +1,6 @@
 import { pause } from "./connection.ts";
 import { LatestAnswer } from "./latest.ts";
-import { type Outcome, QueryAjax, type RequestParameters } from "./requests.ts";
+import { QueryAjax, type RequestParameters, type RequestResult } from "./requests.ts";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
@@ -10,7 +10,7 @@ const LIST_TIMEOUT_MS = 30_000;
 /** Asks until something can be taken out of an answer. Only the first failure is told. */
 export async function askUntil<T, Taken>(
   { isPoll, ...request }: RequestParameters,
-  take: (outcome: Outcome<T>) => Taken | null | undefined,
+  take: (result: RequestResult<T>) => Taken | null | undefined,
 ): Promise<Taken> {
   for (let wait = FIRST_PAUSE_MS; ; wait = Math.min(wait * 2, LONGEST_PAUSE_MS)) {
     const taken = take(await QueryAjax<T>({ ...request, isPoll: isPoll || wait > FIRST_PAUSE_MS }));

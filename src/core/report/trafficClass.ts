@@ -19,7 +19,7 @@ export interface TrafficReport {
   recordsTotal: number;
 }
 
-export interface ZoneTraffic {
+interface ZoneTraffic {
   entity: { id: number; name: string; desc: string | null; state: number };
   /* How often people left the zone, entered it, and opened a door by its button. */
   outside: number;

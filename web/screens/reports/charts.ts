@@ -2,7 +2,7 @@ import type { ChartChoices, DayChart, RangesChart } from "../../../src/routes/re
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { type Outcome, QueryAjax } from "../../runtime/requests.ts";
+import { QueryAjax, type RequestResult } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
 import { doorClockText, doorDateText, MILLISECONDS_IN_DAY } from "../../runtime/time.ts";
 import {
@@ -95,7 +95,7 @@ async function getChartByPeriodRanges(parameters: ReportParameters): Promise<boo
   return true;
 }
 
-function ask<T>(url: string, data: unknown): Promise<Outcome<T> | undefined> {
+function ask<T>(url: string, data: unknown): Promise<RequestResult<T> | undefined> {
   const request = QueryAjax<T>({ url, method: "POST", data, timeout: TIMEOUT_MS });
   return latest(request, find('[data-action-type="get-charts"]'), card);
 }
