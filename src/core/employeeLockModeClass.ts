@@ -1,5 +1,4 @@
 import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMode.ts";
-import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
@@ -30,7 +29,7 @@ const changes = new Turns();
 
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
 export class EmployeeLockModeClass {
-  constructor(private readonly models: Pick<Models, "EmployeesLockMode"> = running) {}
+  constructor(private readonly models: Pick<Models, "EmployeesLockMode">) {}
 
   addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_ADD", async () => {
