@@ -23,8 +23,8 @@ export interface ControllerOptions {
   readonly x2?: boolean;
 }
 
-export type Direction = "in" | "out";
-export type Verdict = "admitted" | "denied" | "unknown";
+type Direction = "in" | "out";
+type Verdict = "admitted" | "denied" | "unknown";
 
 /** Taken off the bus; still listed by the converter, which tells that no answer comes; or listed, and it tells nothing. */
 type Absence = "gone" | "mute" | "silent";
