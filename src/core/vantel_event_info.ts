@@ -37,7 +37,7 @@ export const EventSourceString = {
 
 export const EventSourceNum = { 0: "INSIDE", 1: "OUTSIDE" } as const;
 
-export type EventDirection = keyof typeof EventSourceNum;
+type EventDirection = keyof typeof EventSourceNum;
 
 function opposite<Inside, Outside>(direction: unknown, inside: Inside, outside: Outside): Inside | Outside {
   if (direction === inside) return outside;

@@ -10,7 +10,7 @@ import { Turns } from "../../utils/turns.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
 /** The messages about one kind of report, by its result. */
-export interface ReportKeys {
+interface ReportKeys {
   OK: MessageKey;
   ERROR: MessageKey;
   ERROR_INVALID_PARAMETER: MessageKey;
