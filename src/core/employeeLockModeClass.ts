@@ -34,8 +34,8 @@ export class EmployeeLockModeClass {
   addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const row = { ...entered, employeeId, substatus: enteredSubstatus(period) };
+      const substatus = enteredSubstatus(period);
+      const row = { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId, substatus };
       const added = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
         return this.table.addPeriod(row);
@@ -47,12 +47,12 @@ export class EmployeeLockModeClass {
   updatePeriod(period: LockPeriodInput & { id: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_UPDATE", async () => {
       const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
       const substatus = enteredSubstatus(period);
+      const row = { id, dateFrom, dateTo, status, reasonId, isIncludeReport, substatus };
       const { employeeId } = unwrap(await this.table.getById(id));
       const updated = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
-        return this.table.updatePeriod({ id, ...entered, substatus });
+        return this.table.updatePeriod(row);
       });
       unwrap(updated);
       return ok("Period added done successfully", await this.read(id));
