@@ -70,7 +70,7 @@ export class ConverterPool {
 }
 
 /** The first reason for which nothing goes over the line, or else the state of the line. */
-export function getConverterStatus(converter: ConvertorClass): ConverterStatus | undefined {
+function getConverterStatus(converter: ConvertorClass): ConverterStatus | undefined {
   const { client, deviceMismatch, modeCheck, props, status } = converter;
   if (props.inSystem && props.state === "DISACTIVE") return "DISACTIVE";
   if (client?.connState === "FORBIDDEN") return client.transportFailed ? "DISCONNECTED" : "FORBIDDEN";
