@@ -215,7 +215,7 @@ export class EmployeesClass {
     });
   }
 
-  /** For pickers: everybody who isn't removed, or the guests among them. */
+  /** Pickers offer everybody who isn't removed, or the guests among them. */
   getEmployeesShortInfo(view: string) {
     return this.models.Employee.readShortData(null, view === "guests" ? { where: { isGuest: true } } : null);
   }
