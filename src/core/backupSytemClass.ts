@@ -48,7 +48,7 @@ export class BackupSystemClass {
     }, reported);
   }
 
-  /** Until the state or the server is changed again, whatever the settings say. */
+  /** Holds until somebody stops the schedule or starts the server anew, whatever the settings say. */
   start(): BasicResponse<undefined> {
     return this.task.start() ? ok("Start cron Dump Task Schedule done ok.") : notScheduled();
   }

@@ -8,7 +8,7 @@ import { ModuleLog } from "./moduleLog.ts";
 /** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
 const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
 
-/** The numbers that the table has for them. */
+/** The numbers that stand for them in the table. */
 const substatuses: Record<LockPeriodState, number> = { ACTIVE: 1, WAITING: 2, COMPLETED: 3, BLOCKED: 4 };
 
 const DELETED = 2;

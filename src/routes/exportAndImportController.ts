@@ -14,7 +14,7 @@ import { uploadToDisk } from "./frame/uploads.ts";
 
 const EXPORT_AND_IMPORT = "EXPORT_AND_IMPORT";
 
-/** In which people leave the system, and come back. */
+/** The formats in which people leave the system, and come back. */
 const ownFormats = ["json", "xml", "csv"] as const;
 
 export const router = createRouter();
