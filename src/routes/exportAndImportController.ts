@@ -108,7 +108,8 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
       if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
       if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-      const outcome = await importPersonnel(kind, file.path, subModule, loginOf(request));
+      const sent = { kind, path: file.path, subModule, login: loginOf(request) };
+      const outcome = await importPersonnel(models, sent);
       return outcome.data instanceof Promise ? { ...outcome, reply: lateData } : outcome;
     }),
   );
