@@ -3,7 +3,7 @@ import { CARDS } from "./memory.ts";
 const CODE_SIZE = 6;
 const SHORT_CODE = 0x20;
 
-export interface CardLayout {
+interface CardLayout {
   /** Codes stand highest byte first. */
   readonly wiegand: boolean;
   /** Cells of 4 bytes with the low three bytes of the code. */
@@ -12,7 +12,7 @@ export interface CardLayout {
 
 export interface Card {
   readonly cell: number;
-  /** In hexadecimal, 6 digits for a code of three bytes, 12 for a longer one. */
+  /** The code in hexadecimal: it has 6 digits for three bytes, and 12 for more. */
   readonly number: string;
   readonly access: string;
   readonly raw: string;

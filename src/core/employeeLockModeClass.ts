@@ -1,5 +1,4 @@
 import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMode.ts";
-import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
@@ -9,7 +8,7 @@ import { ModuleLog } from "./moduleLog.ts";
 /** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
 const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
 
-/** As the table has them. */
+/** The numbers that stand for them in the table. */
 const substatuses: Record<LockPeriodState, number> = { ACTIVE: 1, WAITING: 2, COMPLETED: 3, BLOCKED: 4 };
 
 const DELETED = 2;
@@ -25,18 +24,18 @@ export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & { substatus: LockP
 
 const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
 
-/** By the ids of the employees: each change relies on the periods that it has found. */
+/** The changes for one employee come one after another: each relies on the periods that it has found. */
 const changes = new Turns();
 
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
 export class EmployeeLockModeClass {
-  constructor(private readonly models: Pick<Models, "EmployeesLockMode"> = running) {}
+  constructor(private readonly models: Pick<Models, "EmployeesLockMode">) {}
 
   addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const row = { ...entered, employeeId, substatus: enteredSubstatus(period) };
+      const substatus = enteredSubstatus(period);
+      const row = { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId, substatus };
       const added = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
         return this.table.addPeriod(row);
@@ -48,12 +47,12 @@ export class EmployeeLockModeClass {
   updatePeriod(period: LockPeriodInput & { id: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_UPDATE", async () => {
       const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
       const substatus = enteredSubstatus(period);
+      const row = { id, dateFrom, dateTo, status, reasonId, isIncludeReport, substatus };
       const { employeeId } = unwrap(await this.table.getById(id));
       const updated = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
-        return this.table.updatePeriod({ id, ...entered, substatus });
+        return this.table.updatePeriod(row);
       });
       unwrap(updated);
       return ok("Period added done successfully", await this.read(id));

@@ -26,13 +26,13 @@ export class ModuleLog {
     return message;
   }
 
-  /** To the console and the daily file, in special cases at another level than the catalogue's. */
+  /** Writes to the console and the daily file, in special cases at another level than the catalogue's. */
   console(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
     const entry = this.entry(subModule, SystemMessage[key].message + details);
     __ResponseAction.consoleLog(key, { ...entry, facility });
   }
 
-  /** To the system journal, likewise. */
+  /** Writes to the system journal, likewise. */
   journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
     const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: this.user });
     message.updateMessage(message.message + details);
@@ -40,7 +40,7 @@ export class ModuleLog {
     __ResponseAction.systemLog(message);
   }
 
-  /** To all three. */
+  /** Writes to all three. */
   report(subModule: string, key: MessageKey, details = ""): void {
     this.journal(subModule, key, details);
     this.console(subModule, key, details);
@@ -77,7 +77,7 @@ export class ModuleLog {
     __ResponseAction.consoleLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
   }
 
-  /** The same, and to the system journal. */
+  /** Does the same, and writes to the system journal. */
   reportFault(subModule: string, caught: unknown): void {
     __ResponseAction.systemLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
     this.fault(subModule, caught);
@@ -99,7 +99,7 @@ const NO_MESSAGE = "UNEXPTED_ERROR_NOT_KEY";
  * The message about the end of a step: the one that the catalogue names after the step and the status, if it has one. A
  * status that belongs to one refusal alone is the key itself.
  */
-export function outcomeKey(step: string, status: ResultStatus): MessageKey {
+function outcomeKey(step: string, status: ResultStatus): MessageKey {
   const own = Object.hasOwn(CommonStatus, status) ? `${step}_${status}` : status;
   if (Object.hasOwn(SystemMessage, own)) return own as MessageKey;
   return status === "ERROR_NOT_FOUND" ? "REPORT_DATA_NOT_FOUND" : NO_MESSAGE;

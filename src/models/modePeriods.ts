@@ -5,7 +5,7 @@ import { defineTable } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
-  /** Within its controller: 1 or 2. */
+  /** Its number within its controller: 1 or 2. */
   number: integer(),
   /** Bit 0 Monday to bit 6 Sunday. */
   days: integer(),
@@ -19,7 +19,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type ModePeriodsRow = Row<Columns>;
+type ModePeriodsRow = Row<Columns>;
 export type ModePeriod = Omit<ModePeriodsRow, "id" | "cntrlId">;
 
 /** The times of day at which controllers switch their modes. */

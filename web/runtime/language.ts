@@ -3,13 +3,13 @@ import { readCookie, writeCookie } from "./cookies.ts";
 import { fetchFile } from "./files.ts";
 import { fillTemplate } from "./template.ts";
 
-export type Dictionary = typeof en;
+type Dictionary = typeof en;
 
 /** The dictionary as the server sent it. A pack of another make may lack texts. */
 export let LANG_FILE = {} as Dictionary;
 export let LANG_SYSTEM = globalThis.navigator?.language.split("-")[0] || "ru";
 export let LANG_IN_SYSTEM = ["ru", "en"];
-/** For dates, date pickers and calendars. */
+/** The language of dates, date pickers and calendars. */
 export let LOCALIZATION_LANG = "en-gb";
 
 const CHANGE_TIMEOUT_MS = 10_000;
@@ -89,7 +89,7 @@ export function languageAfterLogin(ofAccount: string | null | undefined): void {
   }
 }
 
-/** With the account of whoever is signed in. */
+/** Stores it with the account of whoever is signed in. */
 async function storeLanguage(lang: string): Promise<void> {
   const request = {
     method: "PUT",

@@ -1,6 +1,6 @@
 import { pause } from "./connection.ts";
 import { LatestAnswer } from "./latest.ts";
-import { type Outcome, QueryAjax, type RequestParameters } from "./requests.ts";
+import { QueryAjax, type RequestParameters, type RequestResult } from "./requests.ts";
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
@@ -10,7 +10,7 @@ const LIST_TIMEOUT_MS = 30_000;
 /** Asks until something can be taken out of an answer. Only the first failure is told. */
 export async function askUntil<T, Taken>(
   { isPoll, ...request }: RequestParameters,
-  take: (outcome: Outcome<T>) => Taken | null | undefined,
+  take: (result: RequestResult<T>) => Taken | null | undefined,
 ): Promise<Taken> {
   for (let wait = FIRST_PAUSE_MS; ; wait = Math.min(wait * 2, LONGEST_PAUSE_MS)) {
     const taken = take(await QueryAjax<T>({ ...request, isPoll: isPoll || wait > FIRST_PAUSE_MS }));
@@ -19,12 +19,12 @@ export async function askUntil<T, Taken>(
   }
 }
 
-/** For what a page can't do without: the data of the first answer that has any, be it a refusal. No failure is told. */
+/** Asks for what a page can't do without, until an answer has data, be it a refusal. No failure is told. */
 export function askUntilAnswered<T>(url: string): Promise<T> {
   return askUntil<T, T>({ url, method: "GET", isPoll: true }, ({ reply }) => reply?.data);
 }
 
-/** For what a form can't do without: the data of the first success. An empty list has none. */
+/** Asks for what a form can't do without, until a success has data. An empty list has none. */
 export function askUntilOk<T>(
   url: string,
   { nothing, defaultMessage }: { nothing?: T; defaultMessage?: string } = {},

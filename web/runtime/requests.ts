@@ -6,7 +6,7 @@ const REQUEST_TIMEOUT_MS = 10_000;
 const UPLOAD_TIMEOUT_MS = 15_000;
 
 export interface RequestParameters {
-  /** From the root of the site, without a leading slash. */
+  /** The address from the root of the site, without a leading slash. */
   url: string;
   method: "GET" | "POST" | "PUT" | "DELETE";
   /** Sent as JSON; form fields and files as what they are. */
@@ -33,7 +33,8 @@ export interface Reply<T = unknown> {
   data?: T | null;
 }
 
-export type Outcome<T> = { ok: true; reply: Reply<T> } | { ok: false; reply?: Reply<T> };
+/** Whether a request went well, and the reply of the server, if one came. */
+export type RequestResult<T> = { ok: true; reply: Reply<T> } | { ok: false; reply?: Reply<T> };
 
 /**
  * What a request came to. "error" is a refusal or, with the status 0, a lost connection; "parsererror" a successful
@@ -65,7 +66,7 @@ export function CreateUrl(path: string): string {
 }
 
 /** Sends a request and tells the user when it has failed. Never throws. */
-export async function QueryAjax<T = unknown>(parameters: RequestParameters): Promise<Outcome<T>> {
+export async function QueryAjax<T = unknown>(parameters: RequestParameters): Promise<RequestResult<T>> {
   const exchange = await send<T>(parameters);
   const { failure, status, reply } = exchange;
   if (failure && !parameters.isQuiet) ShowMessageError(exchange, parameters);
@@ -77,7 +78,11 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
 type Upload = Pick<RequestParameters, "timeout" | "isUrgent" | "isQuiet">;
 
 /** The server takes the first file. */
-export function sendFiles<T>(url: string, files: ArrayLike<File>, options: Upload): Promise<Outcome<T>> {
+export function sendFiles<T>(
+  url: string,
+  files: ArrayLike<File>,
+  options: Upload,
+): Promise<RequestResult<T>> {
   const data = new FormData();
   for (const [place, file] of Array.from(files).entries()) data.append(String(place), file);
   data.append("file_upload", "1");

@@ -9,14 +9,14 @@ import { isRemoval } from "./pendingCards.ts";
 import type { Bus, Controller } from "./types.ts";
 
 /** What became of a card. What the controller has refused is "unwritten" or "undeleted"; "homeless" has no free cell. */
-export type Outcome = "written" | "unwritten" | "deleted" | "undeleted" | "homeless";
+export type CardFate = "written" | "unwritten" | "deleted" | "undeleted" | "homeless";
 
 interface Progress<Entry> {
   /** Asked before each card: whether something newer has come for it. */
   isOutdated(entry: Entry): boolean;
   /** Asked before each card that is written: whether others can't wait any longer. */
   mustStop(): boolean;
-  settle(entry: Entry, outcome: Outcome, result: BasicResponse): void;
+  settle(entry: Entry, fate: CardFate, result: BasicResponse): void;
 }
 
 /** Takes cards out of a controller, and then writes others: into their cells, or the newest into the first free one. */

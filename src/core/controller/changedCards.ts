@@ -1,7 +1,7 @@
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { ACCESS_TYPE_SOURCE } from "../identifierClass.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
-import { type Outcome, updateCards } from "./cardUpdate.ts";
+import { type CardFate, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
 import { isRemoval, type PendingAction } from "./pendingCards.ts";
@@ -11,7 +11,7 @@ import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "SMART_SYNC_INENTIFIERS_THREAD";
 
-const messages: Partial<Record<Outcome, MessageKey>> = {
+const messages: Partial<Record<CardFate, MessageKey>> = {
   deleted: "DELETE_IDENTIFIER_FROM_CONTROLLER_OK",
   undeleted: "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR",
   unwritten: "WRITE_IDENTIFIER_ERROR",
@@ -37,13 +37,13 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
   const done: PendingAction[] = [];
   let refusal: BasicResponse | undefined;
-  const settle = (action: PendingAction, outcome: Outcome, result: BasicResponse) => {
-    counts[outcome]++;
-    if (outcome === "undeleted") refusal = result;
+  const settle = (action: PendingAction, fate: CardFate, result: BasicResponse) => {
+    counts[fate]++;
+    if (fate === "undeleted") refusal = result;
     if (isOk(result)) done.push(action);
-    else if (outcome === "homeless") action.lacksCell = true;
+    else if (fate === "homeless") action.lacksCell = true;
     else action.refusedAt = Date.now();
-    const key = messages[outcome];
+    const key = messages[fate];
     if (key) log.console(SUB_MODULE, key, `  MESSAGE: [${result}]`);
   };
 

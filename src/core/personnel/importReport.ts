@@ -1,14 +1,14 @@
 import { LONGEST_LIST } from "./fileFault.ts";
 
 /** Each has a text in the pages. */
-export type Reason = "noName" | "namesake" | "knownCard" | "wrongCard" | "invalid";
+type Reason = "noName" | "namesake" | "knownCard" | "wrongCard" | "invalid";
 
 /** Somebody who doesn't come in, or a card that somebody doesn't get. */
 export interface LeftOut {
   name: string;
   card?: string;
   reason: Reason;
-  /** In English: what the database says. */
+  /** What the database says, in English. */
   details?: string;
 }
 

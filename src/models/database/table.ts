@@ -51,7 +51,7 @@ export function defineTable<C extends Columns>(
 export type Where<C extends Columns> = WhereOptions<Row<C>>;
 export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
-export interface Page<C extends Columns, Name extends keyof C = keyof C> {
+interface Page<C extends Columns, Name extends keyof C = keyof C> {
   /** All of them when absent. The id always comes along. */
   columns?: readonly Name[];
   where?: Where<C>;
@@ -62,7 +62,7 @@ export interface Page<C extends Columns, Name extends keyof C = keyof C> {
 
 interface Sequence<Name> {
   columns?: readonly Name[];
-  /** By id. */
+  /** Which way the ids go. */
   direction?: Direction;
 }
 
@@ -188,7 +188,7 @@ export class Table<C extends Columns> {
     return this.findOne({ id } as WhereOptions);
   }
 
-  /** To join rows in memory. */
+  /** Finds rows by their ids, to join them in memory. */
   async byId<Name extends keyof C = keyof C>(
     ids: readonly (number | null)[],
     columns?: readonly Name[],
@@ -283,7 +283,7 @@ export class Table<C extends Columns> {
     return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
-  /** Among the rows stored last, the id of the newest one for each value of a column. */
+  /** Finds, among the rows stored last, the id of the newest one for each value of a column. */
   async newestOf(column: keyof C & string, among: number): Promise<Map<unknown, number>> {
     const last = `SELECT "id", "${column}" FROM "${this.name}" ORDER BY "id" DESC LIMIT ${among}`;
     const rows = await this.connection.sequelize.query<{ value: unknown; id: number }>(

@@ -15,7 +15,7 @@ export type IdentifierRecord = Omit<IdentifierRow, "pinCode">;
 
 export type KnownNumber = Pick<IdentifierRow, "id" | "number" | "modeType" | "active">;
 
-export interface IdentifiersQuery extends PageQuery {
+interface IdentifiersQuery extends PageQuery {
   where?: readonly RequestedCondition[];
 }
 
@@ -52,7 +52,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
-  /** Those that can be handed out. */
+  /** Finds the cards that can be handed out. */
   readWithout(): Promise<BasicResponse<IdentifierRecord[]>> {
     return attempt(async () => {
       const identifiers = await this.records({ employeeId: null, active: notRemoved });

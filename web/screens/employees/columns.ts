@@ -9,7 +9,7 @@ import { personPhoto } from "../../widgets/person.ts";
 import { REMOVED } from "../../widgets/states.ts";
 import type { Column } from "../../widgets/table.ts";
 
-/** With the direction in which the doors have seen somebody pass last. Nothing when that is too long ago. */
+/** A person, and the direction in which the doors have seen them pass last. It's missing when that is too long ago. */
 export type ShownPerson = ListedPerson & { seen?: string };
 
 const NAME_LENGTH = 255;

@@ -5,7 +5,7 @@ import { getActiveNumIdentifier } from "../../widgets/cardNumbers.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 /** What became of the people of a file, or why nobody was taken out of it. */
-export type ImportResult = ImportReport | FileFault;
+type ImportResult = ImportReport | FileFault;
 
 const kinds = ["imported", "encoding", "titles", "cells"];
 
@@ -16,7 +16,7 @@ export function isResult(data: unknown): data is ImportResult {
 
 type LeftOut = ImportReport["leftOut"][number];
 
-/** Those of several files at once, until somebody closes them. */
+/** The results of several files stand together, until somebody closes them. */
 const results: unknown[] = [];
 
 export function showResult(file: string, result: ImportResult): void {

@@ -1,7 +1,7 @@
 import type { ScreenConnection } from "../../../src/routes/fotoVerificationController.ts";
 import { markBack, markLost, pause } from "../../runtime/connection.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
-import { type Outcome, QueryAjax } from "../../runtime/requests.ts";
+import { QueryAjax, type RequestResult } from "../../runtime/requests.ts";
 import { filter } from "./filter.ts";
 import { DrawEvent, startOver } from "./passages.ts";
 
@@ -44,7 +44,7 @@ export class WSCLientClass {
     }
   }
 
-  getConnectionProps(): Promise<Outcome<ScreenConnection>> {
+  getConnectionProps(): Promise<RequestResult<ScreenConnection>> {
     return QueryAjax({ url: "fotoverification/connection", method: "GET", isPoll: true });
   }
 

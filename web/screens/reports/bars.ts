@@ -10,7 +10,7 @@ export interface BarSet {
   label: string;
   /** One for each row of the chart. */
   data: Bar[];
-  /* Of all its bars, or of each. */
+  /* One colour for all its bars, or one for each. */
   backgroundColor: string | string[];
   borderColor: string | string[];
 }
@@ -35,7 +35,7 @@ const RANGE_COLOR = {
   exits: { backgroundColor: "rgba(0, 39, 168, 0.3)", borderColor: "rgba(0, 39, 168, 0.7)" },
 };
 
-export function checkIsNight({ dayStartTime = 0, dayEndTime = 0 }: Schedule = {}): boolean {
+function checkIsNight({ dayStartTime = 0, dayEndTime = 0 }: Schedule = {}): boolean {
   return dayStartTime > dayEndTime;
 }
 

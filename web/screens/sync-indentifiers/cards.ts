@@ -18,7 +18,7 @@ interface Card {
   box: HTMLElement;
   /** The reply that it shows. */
   shown?: string;
-  /** Those of the last write of all cards since the server started. */
+  /** The stages of the last write of all cards since the server started. */
   stages: readonly Stage[];
 }
 
