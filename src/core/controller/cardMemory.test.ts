@@ -40,11 +40,9 @@ test.each([
 });
 
 test("knows when a card's time is over", () => {
-  const expired = [Date.now() - 1, String(Date.now() - 1), Date.now() + 60_000, 0, null, undefined, "never"];
-  expect(expired.map((validTo) => isCardExpired({ validTo }))).toEqual([
-    ...[true, true],
-    ...[false, false, false, false, false],
-  ]);
+  const [past, future] = [Date.now() - 1, Date.now() + 60_000];
+  const times = [past, String(past), future, 0, null, undefined, "never"];
+  expect(times.filter((validTo) => isCardExpired({ validTo }))).toEqual([past, String(past)]);
 });
 
 const bankFlags = { isDoubleMode: false, hasTwoBanks: true, isWeigandMode: false };

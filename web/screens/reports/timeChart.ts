@@ -16,7 +16,7 @@ Chart.register(BarController, BarElement, CategoryScale, Legend, LinearScale, To
 
 const LEAST_HEIGHT = 500;
 const ROW_HEIGHT = 20;
-/** For the axes and the legend. */
+/** The axes and the legend take so much. */
 const FRAME_HEIGHT = 100;
 /** A browser draws nothing on a canvas that is higher. */
 const HIGHEST_CANVAS = 32_000;
@@ -64,18 +64,25 @@ function pullOptions(
     data: {
       labels,
       datasets: datasets.map((set) => ({
-        ...{ ...set, ...(isDark && lighterBlue(set)) },
-        ...{ borderWidth: 1, borderSkipped: false, minBarLength: 2, maxBarThickness: 28 },
+        ...set,
+        ...(isDark && lighterBlue(set)),
+        borderWidth: 1,
+        borderSkipped: false,
+        minBarLength: 2,
+        maxBarThickness: 28,
       })),
     },
     options: {
-      ...{ indexAxis: "y", animation: false, maintainAspectRatio: false },
+      indexAxis: "y",
+      animation: false,
+      maintainAspectRatio: false,
       scales: {
         y: {
           stacked: true,
           grid: { color: line },
           ticks: {
-            ...{ color: text, autoSkip: false },
+            color: text,
+            autoSkip: false,
             callback(place) {
               return trunc(labels[Number(place)] ?? "", this.chart.width < 600 ? 14 : 40);
             },
@@ -84,7 +91,9 @@ function pullOptions(
         x: { ...hours, grid: { color: line }, ticks: { ...ticks, stepSize: MILLISECONDS_IN_DAY / 24 } },
         schedule: {
           ...hours,
-          ...{ axis: "x", position: "top", ticks },
+          axis: "x",
+          position: "top",
+          ticks,
           grid: { color: "rgba(171,171,171,1)", lineWidth: 1 },
           afterBuildTicks: (axis) => {
             axis.ticks = marks.map((value) => ({ value, major: true }));
@@ -110,7 +119,7 @@ function lighterBlue({ backgroundColor, borderColor }: BarSet) {
   return { backgroundColor: lighter(backgroundColor), borderColor: lighter(borderColor) };
 }
 
-/** For whoever can't see or point at the bars. */
+/** The same as a list, for whoever can't see or point at the bars. */
 function inWords({ labels, datasets }: Bars, { timesText }: Look): HTMLElement {
   const list = document.createElement("ul");
   for (const [place, label] of labels.entries()) {
