@@ -98,7 +98,7 @@ export function departmentId(): number {
 
 const hasDepartment = () => departmentId() > 0;
 
-/** The hours of the chosen department. There are none while all are chosen. */
+/** The hours of the chosen department; nothing while all are chosen. */
 export function chosenHours(): WorkingHours | undefined {
   return hours.get(String(departmentId()));
 }

@@ -119,7 +119,7 @@ function lighterBlue({ backgroundColor, borderColor }: BarSet) {
   return { backgroundColor: lighter(backgroundColor), borderColor: lighter(borderColor) };
 }
 
-/** The same as a list, for whoever can't see or point at the bars. */
+/** Tells the same to whoever can't see or point at the bars. */
 function inWords({ labels, datasets }: Bars, { timesText }: Look): HTMLElement {
   const list = document.createElement("ul");
   for (const [place, label] of labels.entries()) {
