@@ -5,7 +5,6 @@ import { REPORT_TYPE } from "../src/core/report/generalType.ts";
 import { ReportFabricaClass, type ReportForms } from "../src/core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../src/core/report/reportLanguage.ts";
 import { openModels } from "../src/models/database/open.ts";
-import { models } from "../src/models/index.ts";
 import type { Models } from "../src/models/registry.ts";
 import { unwrap } from "../src/utils/response.ts";
 import { runtimeDir } from "../src/utils/runtimeDir.ts";
@@ -20,21 +19,21 @@ const month = { fromDate: 0, toDate: 31 * DAY - 1 };
 const english = new ReportLanguage(new Map(), "en");
 
 /** The timesheet of everybody, with lunches and pay. It is worked out as it is taken. */
-function timesheet() {
+function timesheet(models: Models) {
   const choices = { sDepartmentId: 0, workZoneFlag: false, lunchTimeFlag: true, offset: "all" as const };
   const prms = { ...month, ...choices, rateFlag: 1, generalRate: 19.99 };
-  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TIMESHEET, prms });
+  return new ReportFabricaClass(models).initFlowFunc({ type: REPORT_TYPE.TIMESHEET, prms });
 }
 
 /** Of 10,000 people the first ten times that they passed a door. */
-function movements() {
+function movements(models: Models) {
   const prms = { fromDate: 0, toDate: 2.5 * DAY };
-  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.MOVEMENT, prms });
+  return new ReportFabricaClass(models).initFlowFunc({ type: REPORT_TYPE.MOVEMENT, prms });
 }
 
-function traffic() {
+function traffic(models: Models) {
   const prms = { fromDate: 0, toDate: Number.MAX_SAFE_INTEGER, offset: "all" as const };
-  return new ReportFabricaClass().initFlowFunc({ type: REPORT_TYPE.TRAFFIC, prms });
+  return new ReportFabricaClass(models).initFlowFunc({ type: REPORT_TYPE.TRAFFIC, prms });
 }
 
 async function shown(report: Promise<ReportForms>): Promise<void> {
@@ -56,23 +55,18 @@ export default async function measure(): Promise<Figure[]> {
   };
   const few = await open(1000);
   const many = await open(10_000);
-  const timeIn = (site: Models, task: () => Promise<unknown>) => {
-    Object.assign(models, site);
-    return timeOf(task);
-  };
-  const readPasses = () => models.AccessGateWayEvent.getEventByWorker(month.fromDate, month.toDate);
+  const readPasses = () => few.AccessGateWayEvent.getEventByWorker(month.fromDate, month.toDate);
   try {
     const times = { reading: [] as number[], few: [] as number[], many: [] as number[] };
     for (let round = 0; round < 5; round++) {
-      times.reading.push(await timeIn(few, readPasses));
-      times.few.push(await timeIn(few, () => shown(timesheet())));
-      times.many.push(await timeIn(many, () => shown(timesheet())));
+      times.reading.push(await timeOf(readPasses));
+      times.few.push(await timeOf(() => shown(timesheet(few))));
+      times.many.push(await timeOf(() => shown(timesheet(many))));
     }
     const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
-    const movementsHold = await held(() => workbookOf(movements()));
+    const movementsHold = await held(() => workbookOf(movements(many)));
     await fillPassages(many, 1_000_000 - (await many.AccessGateWayEvent.table.count()));
-    const trafficTime = await timeOf(traffic);
-    Object.assign(models, few);
+    const trafficTime = await timeOf(() => traffic(many));
     return [
       {
         name: "a month of 1,000 people",
@@ -85,8 +79,8 @@ export default async function measure(): Promise<Figure[]> {
         ...{ limit: 12, unit: "times that of 1,000" },
       },
       ...[
-        { name: "a timesheet", value: await held(() => shown(timesheet())) },
-        { name: "its workbook", value: await held(() => workbookOf(timesheet())) },
+        { name: "a timesheet", value: await held(() => shown(timesheet(few))) },
+        { name: "its workbook", value: await held(() => workbookOf(timesheet(few))) },
         { name: "a workbook of 100,000 movements", value: movementsHold },
       ].map((figure) => ({ ...figure, limit: 50, unit: "ms without a pause" })),
       { name: "the traffic of 1,000,000 records", value: trafficTime / 1000, limit: 5, unit: "s" },

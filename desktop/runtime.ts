@@ -119,7 +119,7 @@ export type PortChooser = (
 ) => Promise<string | undefined> | undefined;
 
 /** The protection of secrets by the operating system. It may ask its user first, so nothing here waits for it. */
-export interface Secrets {
+interface Secrets {
   isAvailable(): Promise<boolean>;
   /** The name of the secret store on Linux. */
   store(): string;

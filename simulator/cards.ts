@@ -3,7 +3,7 @@ import { CARDS } from "./memory.ts";
 const CODE_SIZE = 6;
 const SHORT_CODE = 0x20;
 
-export interface CardLayout {
+interface CardLayout {
   /** Codes stand highest byte first. */
   readonly wiegand: boolean;
   /** Cells of 4 bytes with the low three bytes of the code. */

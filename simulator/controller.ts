@@ -23,11 +23,11 @@ export interface ControllerOptions {
   readonly x2?: boolean;
 }
 
-export type Direction = "in" | "out";
-export type Verdict = "admitted" | "denied" | "unknown";
+type Direction = "in" | "out";
+type Verdict = "admitted" | "denied" | "unknown";
 
 /** Taken off the bus; still listed by the converter, which tells that no answer comes; or listed, and it tells nothing. */
-export type Absence = "gone" | "mute" | "silent";
+type Absence = "gone" | "mute" | "silent";
 
 export interface ControllerStatus {
   /** In seconds: how long the lock opens, and how long it waits for the door to open and to close. */

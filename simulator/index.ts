@@ -1,10 +1,7 @@
 import { Site, type SiteOptions } from "./site.ts";
 
-export type { Controller, ControllerOptions, Direction, Verdict } from "./controller.ts";
+export type { Controller, ControllerOptions } from "./controller.ts";
 export { mixedControllers } from "./converter.ts";
-export type { FaultKind } from "./faults.ts";
-export type { Request } from "./frame.ts";
-export type { UsbPort } from "./lines/serial.ts";
 export type { Site, SiteOptions } from "./site.ts";
 export { plugInReader, plugInStranger } from "./usbDevices.ts";
 

@@ -46,7 +46,7 @@ export const coreSteps: CoreStep[] = [
     await core.dbMaintenance.init();
   },
   async (core) => {
-    core.FotoVerification = new FotoVerificationClass(core.AccessGateWay, (handshake) =>
+    core.FotoVerification = new FotoVerificationClass(models, core.AccessGateWay, (handshake) =>
       socketRefusal(core, "/fotoverification/connection", handshake),
     );
     const { status, message } = await core.FotoVerification.init();

@@ -8,7 +8,7 @@ import type { Log } from "../utils/logger.ts";
 import { createWebServer } from "../utils/webServer.ts";
 
 /** A port number, or the path of a local pipe. */
-export type Endpoint = number | string;
+type Endpoint = number | string;
 
 export function endpointFrom(port: string | undefined): Endpoint {
   const number = Number.parseInt(port ?? "", 10);

@@ -24,8 +24,12 @@ onBothEngines((database) => {
   const keys = (spy: typeof journal) => spy.mock.calls.map(([, key]) => key);
 
   const event = (name: keyof typeof EventType & `EVENT_${string}`, fields: Partial<IncomingEvent> = {}) => ({
-    ...{ cntrlId: 1, code: OWN_CARD, direction: IN, time },
-    ...{ utcTimeZoneInfo: { id: 18, rowId: 18 }, type: { code: EventType[name], name } },
+    cntrlId: 1,
+    code: OWN_CARD,
+    direction: IN,
+    time,
+    utcTimeZoneInfo: { id: 18, rowId: 18 },
+    type: { code: EventType[name], name },
     ...fields,
   });
 

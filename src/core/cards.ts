@@ -12,7 +12,7 @@ import { answerTo, because, labelled, type Outcome, Refusal, reasonOf } from "./
 import type { MessageKey } from "./systemLogMessage.ts";
 
 /** What the editor of cards sends. The owner 0 stands for nobody. */
-export type SentCard = IdentifierInfo & { employeeId: number };
+type SentCard = IdentifierInfo & { employeeId: number };
 
 /** Owners are looked up by the system. */
 const system = new ModuleLog("IDENTIFIER");

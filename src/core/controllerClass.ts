@@ -49,7 +49,6 @@ export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller
 export { takeOverDoor } from "./controller/succession.ts";
 export type {
   Bus,
-  ControllerInfo,
   ControllerServices,
   Line,
   LockTimes,

@@ -35,7 +35,7 @@ export {
   UPDATE_IS_RUNNING,
 } from "./converter/firmware.ts";
 export type { ConverterFields } from "./converter/props.ts";
-export { ConverteMode, type ConverterDescription, type LineRecord } from "./converter/types.ts";
+export { ConverteMode, type LineRecord } from "./converter/types.ts";
 
 const SUB_MODULE = "PULL_CONVERTER_INFO";
 

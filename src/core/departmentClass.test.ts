@@ -10,8 +10,16 @@ import { initResponseActionClass } from "./global.ts";
 
 const hour = 3_600_000;
 const hours = {
-  ...{ dayStartTime: 9 * hour, dayEndTime: 18 * hour, lunchStartTime: 0, lunchEndTime: 0 },
-  ...{ shortDay: 0, shortDayEndTime: 0, startEarly: 0, startLate: 0, endEarly: 0, endLate: 0 },
+  dayStartTime: 9 * hour,
+  dayEndTime: 18 * hour,
+  lunchStartTime: 0,
+  lunchEndTime: 0,
+  shortDay: 0,
+  shortDayEndTime: 0,
+  startEarly: 0,
+  startLate: 0,
+  endEarly: 0,
+  endLate: 0,
   outOfOffice: 0,
 };
 const everywhere: DepartmentAccess = { accessType: "allow", workZone: "yes", access: "ever" };
@@ -24,7 +32,7 @@ onBothEngines((database) => {
 
   beforeAll(() => {
     ({ models } = database);
-    service = new DepartmentClass("anna", models);
+    service = new DepartmentClass(models, "anna");
     heard = listenTo(models.Parameter);
     const EmployeeLog = {
       add: async (key: string, _data: unknown, user: string, employeeId: number | null) => {
@@ -47,8 +55,10 @@ onBothEngines((database) => {
   const add = async (form: DepartmentForm = {}) =>
     dataOf(
       await service.createDepartment({
-        ...{ name: `Department ${++names}`, personalSettings: everywhere },
-        ...{ ...hours, ...form },
+        name: `Department ${++names}`,
+        personalSettings: everywhere,
+        ...hours,
+        ...form,
       }),
     ).id;
   const person = async (accessTypeSource = "allow") =>
@@ -143,7 +153,9 @@ onBothEngines((database) => {
       service.editDepartment({ departmentId: id, departmentInfo });
     expect(await edit({ name: "Shop", dayStartTime: 19 * hour })).toMatchObject({ status: "OK" });
     expect(dataOf(await service.pullDepartment(id))).toMatchObject({
-      ...{ ...before, updatedAt: expect.anything(), name: "Shop" },
+      ...before,
+      updatedAt: expect.anything(),
+      name: "Shop",
       schedule: { ...hours, dayStartTime: 19 * hour },
     });
     expect(told()).toEqual([]);

@@ -1,7 +1,6 @@
 import { isOutdated, type Opened, outdated } from "../models/database/outdated.ts";
 import type { DepartmentRow, ListedDepartment } from "../models/departments.ts";
 import type { PickerRecord } from "../models/employee.ts";
-import { models as running } from "../models/index.ts";
 import type { DepartmentAccess } from "../models/parameters.ts";
 import type { Models } from "../models/registry.ts";
 import type { ScheduleRow, WorkingHours } from "../models/schedules.ts";
@@ -49,8 +48,8 @@ const ACTIVE_STATE = 1;
  */
 export class DepartmentClass {
   constructor(
+    private readonly models: Models,
     private readonly login: string,
-    private readonly models: Models = running,
   ) {}
 
   /** The ids of the department's members, and of those who belong to none. */

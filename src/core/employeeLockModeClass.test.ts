@@ -24,8 +24,12 @@ onBothEngines((database) => {
   });
 
   const span = (from: number, to: number, status = true) => ({
-    ...{ dateFrom: now + from * MINUTE, dateTo: now + to * MINUTE },
-    ...{ status, reasonId, employeeId, isIncludeReport: true },
+    dateFrom: now + from * MINUTE,
+    dateTo: now + to * MINUTE,
+    status,
+    reasonId,
+    employeeId,
+    isIncludeReport: true,
   });
 
   test("two periods of a person share no instant, whether they are switched on or not", async () => {

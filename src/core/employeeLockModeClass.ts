@@ -1,5 +1,4 @@
 import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMode.ts";
-import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
@@ -30,13 +29,13 @@ const changes = new Turns();
 
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
 export class EmployeeLockModeClass {
-  constructor(private readonly models: Pick<Models, "EmployeesLockMode"> = running) {}
+  constructor(private readonly models: Pick<Models, "EmployeesLockMode">) {}
 
   addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
-      const row = { ...entered, employeeId, substatus: enteredSubstatus(period) };
+      const substatus = enteredSubstatus(period);
+      const row = { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId, substatus };
       const added = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
         return this.table.addPeriod(row);
@@ -48,12 +47,12 @@ export class EmployeeLockModeClass {
   updatePeriod(period: LockPeriodInput & { id: number }): Promise<BasicResponse<ShownLockPeriod>> {
     return logged("LOCK_MODE_UPDATE", async () => {
       const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
-      const entered = { dateFrom, dateTo, status, reasonId, isIncludeReport };
       const substatus = enteredSubstatus(period);
+      const row = { id, dateFrom, dateTo, status, reasonId, isIncludeReport, substatus };
       const { employeeId } = unwrap(await this.table.getById(id));
       const updated = await changes.take(employeeId, async () => {
         await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
-        return this.table.updatePeriod({ id, ...entered, substatus });
+        return this.table.updatePeriod(row);
       });
       unwrap(updated);
       return ok("Period added done successfully", await this.read(id));

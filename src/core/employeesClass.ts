@@ -2,8 +2,8 @@ import type { Opened } from "../models/database/outdated.ts";
 import { RowState } from "../models/database/removal.ts";
 import type { PageQuery } from "../models/database/table.ts";
 import type { EmployeeRow } from "../models/employee.ts";
-import { models } from "../models/index.ts";
 import type { AccessSettings } from "../models/parameters.ts";
+import type { Models } from "../models/registry.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import {
@@ -61,16 +61,20 @@ const system = new ModuleLog(EMPLOYEES_CLASS);
 /** Keeps the people of the site, for whoever is logged in. */
 export class EmployeesClass {
   private readonly login: string;
-  private readonly lockPeriods = new EmployeeLockModeClass();
+  private readonly lockPeriods: EmployeeLockModeClass;
   private readonly guestCards: GuestCards;
 
-  constructor(user?: { login: string }) {
+  constructor(
+    private readonly models: Models,
+    user?: { login: string },
+  ) {
     this.login = user?.login ?? "unknown user";
+    this.lockPeriods = new EmployeeLockModeClass(models);
     this.guestCards = new GuestCards(models, this.login);
   }
 
   async getEmployee(id: number): Promise<Outcome> {
-    const employee = await models.Employee.readData(id);
+    const employee = await this.models.Employee.readData(id);
     if (isOk(employee)) {
       const locks = unwrap(await this.getReasonLockEmployee(id));
       return { key: "EMPLOYEES_GET_OK", data: { ...employee.data, ...locks } };
@@ -93,8 +97,8 @@ export class EmployeesClass {
 
   async addEmployee({ avatar, ...sent }: NewEmployee): Promise<Outcome> {
     const employee = { ...sent, state: RowState.ON, imgDist: await photos.store(avatar) };
-    const added = await models.connection.save(async () => {
-      const person = unwrap(await addWithAccess(employee));
+    const added = await this.models.connection.save(async () => {
+      const person = unwrap(await addWithAccess(this.models, employee));
       this.note("EMPLOYEE_ADD_OK", employee, person.id);
       for (const period of sent.periodsLockMode ?? []) {
         const entered = await this.lockPeriods.addPeriod({ ...period, employeeId: person.id });
@@ -117,10 +121,10 @@ export class EmployeesClass {
     const employee: typeof sent & { imgDist?: string } = sent;
     const updated = await photos.replace(id, avatar, (link) => {
       employee.imgDist = link;
-      return models.connection.save(async () => {
-        const former = unwrap(await changeRecord(employee, id, { updatedAt }));
+      return this.models.connection.save(async () => {
+        const former = unwrap(await changeRecord(this.models, employee, id, { updatedAt }));
         if (link) this.note("EMPLOYEE_AVATAR_UPDATE_OK", { imgDist: link }, id);
-        unwrap(await replaceAccess(id, sent.personalSettings));
+        unwrap(await replaceAccess(this.models, id, sent.personalSettings));
         await this.equip(id, sent);
         return ok("Update employee done successfully", former);
       });
@@ -141,10 +145,11 @@ export class EmployeesClass {
 
   /** Departments, rules and history stay. The cards are free. */
   async deleteEmployee(id: number): Promise<Outcome> {
-    const removed = await models.connection.save(async () => {
-      unwrap(await models.Employee.delete(id));
-      const cards = await models.Identifier.table.ids({ where: { employeeId: id } });
-      unwrap(await models.Identifier.deleteWorker(id));
+    const { Employee, Identifier, connection } = this.models;
+    const removed = await connection.save(async () => {
+      unwrap(await Employee.delete(id));
+      const cards = await Identifier.table.ids({ where: { employeeId: id } });
+      unwrap(await Identifier.deleteWorker(id));
       return ok("Employee is removed", cards);
     });
     if (!isOk(removed)) return { key: "EMPLOYEE_DELETE_ERROR", details: about(id, removed) };
@@ -159,7 +164,7 @@ export class EmployeesClass {
   }
 
   async restoreEmployee(id: number, comment: string): Promise<Outcome> {
-    const restored = await models.Employee.restore(id);
+    const restored = await this.models.Employee.restore(id);
     const outcome = answerTo(
       restored,
       { OK: ["EMPLOYEE_RESTORE_OK", labelled({ "EMPLOYEE ID": id, COMMENT: comment })] },
@@ -170,7 +175,7 @@ export class EmployeesClass {
   }
 
   async deleteAvatar(id: number): Promise<Outcome> {
-    const cleared = await photos.remove(id, () => models.Employee.deleteAvatar(id));
+    const cleared = await photos.remove(id, () => this.models.Employee.deleteAvatar(id));
     return answerTo(
       cleared,
       {
@@ -184,11 +189,11 @@ export class EmployeesClass {
   /* Guest cards. */
 
   addGuest(identifier: number, terms: LendingTerms, guest: Guest): Promise<Outcome> {
-    return this.guestCards.lend(identifier, terms, () => createUpdateGuest(guest, this.login));
+    return this.guestCards.lend(identifier, terms, () => createUpdateGuest(this.models, guest, this.login));
   }
 
   getIdentifierToEmployee(identifier: number, terms: LendingTerms, idEmployee: number): Promise<Outcome> {
-    return this.guestCards.lend(identifier, terms, () => findEmployee(idEmployee));
+    return this.guestCards.lend(identifier, terms, () => findEmployee(this.models, idEmployee));
   }
 
   /* Lists. */
@@ -198,7 +203,7 @@ export class EmployeesClass {
     return attempt(async () => {
       if (!AccessGateWay) return failure("ERROR_NOT_READY", "Access gateway not ready.");
       const query = { ...page, whereLike: page.whereLike ?? "", where: tableViews.get(view) };
-      const pulled = unwrap(await models.Employee.pull(query));
+      const pulled = unwrap(await this.models.Employee.pull(query));
       const zones = WorkersMangement?.entitiesMap ?? new Map();
       return ok("Get employees done successfully", {
         recordsTotal: pulled.qtyEmployeesInDB,
@@ -212,20 +217,20 @@ export class EmployeesClass {
 
   /** For pickers: everybody who isn't removed, or the guests among them. */
   getEmployeesShortInfo(view: string) {
-    return models.Employee.readShortData(null, view === "guests" ? { where: { isGuest: true } } : null);
+    return this.models.Employee.readShortData(null, view === "guests" ? { where: { isGuest: true } } : null);
   }
 
   getEmployeesShortInfoToDepartment(view: string, idDepartment: number, includeSubDepartments: boolean) {
     const where = pickerViews.get(view);
-    return models.Employee.readShortDataToDepartment({ where }, idDepartment, includeSubDepartments);
+    return this.models.Employee.readShortDataToDepartment({ where }, idDepartment, includeSubDepartments);
   }
 
   getEmployeeMovements(id: number, { whereLike, ...page }: PageQuery) {
-    return models.AccessGateWayEvent.events(page, true, id);
+    return this.models.AccessGateWayEvent.events(page, true, id);
   }
 
   gatEmployeeHistory(id: number, page: PageQuery) {
-    return models.EmployeeLog.read(id, page);
+    return this.models.EmployeeLog.read(id, page);
   }
 
   private note(key: string, data: unknown, id: number): void {
@@ -237,9 +242,10 @@ export class EmployeesClass {
    * over, and without any of the rules themselves.
    */
   private async equip(id: number, { selectedDepartments, identifiers }: SentEmployee): Promise<void> {
-    if (selectedDepartments) await connectWorkerToDepartment(id, selectedDepartments, this.login);
-    if (identifiers) await attachIdentifiersToWorker(id, identifiers, this.login);
-    if (!identifiers?.exist.length) unwrap(await models.Parameter.eventUpdate({ employeeId: id }));
+    if (selectedDepartments)
+      await connectWorkerToDepartment(this.models, id, selectedDepartments, this.login);
+    if (identifiers) await attachIdentifiersToWorker(this.models, id, identifiers, this.login);
+    if (!identifiers?.exist.length) unwrap(await this.models.Parameter.eventUpdate({ employeeId: id }));
   }
 }
 

@@ -20,7 +20,7 @@ async function start(models: Models, { guard = admitted, ports = [0, 0] } = {}) 
   vi.stubEnv("WS_PORT_START", String(ports[0]));
   vi.stubEnv("WS_PORT_END", String(ports[1]));
   const gateway = new AccessGateWayClass(models);
-  const service = new FotoVerificationClass(gateway, guard, models);
+  const service = new FotoVerificationClass(models, gateway, guard);
   const { status } = await service.init();
   const pass = (event: Partial<AccessEvent>) => gateway.eventTransmiter.transmit(event as AccessEvent);
   return { gateway, service, status, pass, address: `127.0.0.1:${service.info.port}/fotoverification` };
@@ -61,16 +61,14 @@ onBothEngines((database) => {
     await insertSite(models);
     const emploeeProps = dataOf(await models.Employee.readData(ANNA));
     event = {
-      ...{
-        emploeeProps,
-        code: "000000C2448A",
-        time: 5,
-        instant: 3,
-        type: 2,
-        direction: 0,
-        entityId: OFFICE,
-        passPointId: POINT,
-      },
+      emploeeProps,
+      code: "000000C2448A",
+      time: 5,
+      instant: 3,
+      type: 2,
+      direction: 0,
+      entityId: OFFICE,
+      passPointId: POINT,
     };
   });
 
@@ -94,9 +92,21 @@ onBothEngines((database) => {
     pass(event);
     await vi.waitFor(() => expect(all.shown).toHaveLength(1));
     expect(all.shown[0]).toEqual({
-      ...{ fullName: "Anna Berg", shortName: "", position: "", imgDist: "", department: "Office" },
-      ...{ sex: null, personalNumber: null, description: null, comment: null, workZone: "Office" },
-      ...{ identifier: "000000C2448A", time: 5, instant: 3, direction: 0, directionType: 2 },
+      fullName: "Anna Berg",
+      shortName: "",
+      position: "",
+      imgDist: "",
+      department: "Office",
+      sex: null,
+      personalNumber: null,
+      description: null,
+      comment: null,
+      workZone: "Office",
+      identifier: "000000C2448A",
+      time: 5,
+      instant: 3,
+      direction: 0,
+      directionType: 2,
     });
     expect(readsZone).toHaveBeenCalledTimes(1);
     pass({ ...event, direction: 1, entityId: YARD });
@@ -125,7 +135,8 @@ onBothEngines((database) => {
       expect(await found(filter)).toEqual([]);
     expect(await found({ direction: "all-direction", employees: null }, 0)).toEqual([]);
     expect(await service.getEvents({ employees: "1" })).toMatchObject({
-      ...{ status: "ERROR_INVALID_DATA", message: "incoming filters have to be is array" },
+      status: "ERROR_INVALID_DATA",
+      message: "incoming filters have to be is array",
     });
     service.stop();
   });

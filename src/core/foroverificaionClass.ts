@@ -3,7 +3,6 @@ import type { IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { AccessGateWayEventRow } from "../models/accessGateWay.ts";
-import { models as running } from "../models/index.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { createWebServer } from "../utils/webServer.ts";
@@ -52,9 +51,9 @@ export class FotoVerificationClass {
   });
 
   constructor(
+    private readonly models: Models,
     accessGateWay: AccessGateWayClass | undefined,
     private readonly guard: Guard,
-    private readonly models: Models = running,
   ) {
     if (!accessGateWay) throw new Error("FotoVerificationClass: accessGateWay doesnt set. Check It");
     this.accessGateWay = accessGateWay;

@@ -24,7 +24,8 @@ export function instantAt(doorTime: number, offset: number | undefined, heardAt:
 }
 
 /** The server's time of day down to the millisecond, for lines that tell how long something takes. */
-export function nowText(now = new Date()): string {
+export function nowText(): string {
+  const now = new Date();
   return `${now.toTimeString().slice(0, 8)}:${String(now.getMilliseconds()).padStart(3, "0")}`;
 }
 

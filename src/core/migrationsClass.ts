@@ -25,7 +25,7 @@ interface Way {
   version: string;
 }
 
-export interface MigrationPlan extends Way {
+interface MigrationPlan extends Way {
   startMigration: boolean;
 }
 

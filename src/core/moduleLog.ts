@@ -99,7 +99,7 @@ const NO_MESSAGE = "UNEXPTED_ERROR_NOT_KEY";
  * The message about the end of a step: the one that the catalogue names after the step and the status, if it has one. A
  * status that belongs to one refusal alone is the key itself.
  */
-export function outcomeKey(step: string, status: ResultStatus): MessageKey {
+function outcomeKey(step: string, status: ResultStatus): MessageKey {
   const own = Object.hasOwn(CommonStatus, status) ? `${step}_${status}` : status;
   if (Object.hasOwn(SystemMessage, own)) return own as MessageKey;
   return status === "ERROR_NOT_FOUND" ? "REPORT_DATA_NOT_FOUND" : NO_MESSAGE;

@@ -95,7 +95,7 @@ class PersonnelImport {
       const { id } = created;
       this.log.person(id, "EMPLOYEE_ADD_OK", created);
       // A card whose holder has no rules yet would reach no door.
-      if (membership) await connectWorkerToDepartment(id, [membership], this.log.login);
+      if (membership) await connectWorkerToDepartment(models, id, [membership], this.log.login);
       const cards = { new: [identifiers ?? []].flat() };
       return ok("The person is there", await attachIdentifiersToWorker(id, cards, this.log));
     });

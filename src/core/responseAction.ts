@@ -61,7 +61,7 @@ interface Client {
   address: string | null;
 }
 
-export interface MessageProps {
+interface MessageProps {
   module?: string;
   subModule?: string;
   user?: string;

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from "node:http";
 import os from "node:os";
 import { crc32 } from "node:zlib";
-import { models } from "../models/index.ts";
+import type { Models } from "../models/registry.ts";
 import { APP_VERSION } from "./global.ts";
 import type { Core } from "./registry.ts";
 import { getBrowserData } from "./systemInfo/browser.ts";
@@ -12,7 +12,7 @@ export * as sysInfoSnapshot from "./systemInfo/sysInfoSnapshot.ts";
 export { sendTelemetry } from "./systemInfo/telemetry.ts";
 
 /** What the server runs on, and how much it manages. */
-export async function buildSnapshot({ DeviceManager }: Core, headers: IncomingHttpHeaders) {
+export async function buildSnapshot(models: Models, { DeviceManager }: Core, headers: IncomingHttpHeaders) {
   const { fingerprint, identity } = await getHardware();
   const fp = fingerprint.toString("base64");
   return {
@@ -21,7 +21,11 @@ export async function buildSnapshot({ DeviceManager }: Core, headers: IncomingHt
     fpInfo: identity,
     osInfo: describeSystem(headers),
     diskInfo: identity.hdds,
-    dbInfo: { ...describeDatabase(), ...describeDevices(DeviceManager?.converter), ...(await countRows()) },
+    dbInfo: {
+      ...describeDatabase(models),
+      ...describeDevices(DeviceManager?.converter),
+      ...(await countRows(models)),
+    },
     file: process.execPath,
     version: APP_VERSION,
     browser: getBrowserData(headers["user-agent"]),
@@ -53,13 +57,11 @@ function describeAccount(): Partial<os.UserInfo<string>> {
   }
 }
 
-function describeDatabase() {
-  const { engine } = models.connection;
+function describeDatabase({ connection: { engine } }: Models) {
   return { dbtype: engine.dialect, dbfile: engine.dialect === "sqlite" ? engine.storage : null };
 }
 
-async function countRows() {
-  const { Employee, Department, Identifier, ControllerEvent } = models;
+async function countRows({ Employee, Department, Identifier, ControllerEvent }: Models) {
   const [empnum, depnum, idnum, evnum] = await Promise.all([
     Employee.table.count(),
     Department.table.count(),

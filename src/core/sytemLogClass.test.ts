@@ -9,7 +9,12 @@ import type { LogEntry } from "./responseAction.ts";
 import { SystemLogClass } from "./sytemLogClass.ts";
 
 const entry = (message: string, more: Partial<LogEntry> = {}): LogEntry => ({
-  ...{ module: "APP", subModule: "RUN", facility: "INFO", user: "root", messageKey: "INIT_OK", ip: null },
+  module: "APP",
+  subModule: "RUN",
+  facility: "INFO",
+  user: "root",
+  messageKey: "INIT_OK",
+  ip: null,
   message,
   ...more,
 });

@@ -9,9 +9,7 @@ import { ModuleLog } from "./moduleLog.ts";
 import { LineType } from "./vantelTypes.ts";
 
 export type {
-  FindReply,
   LineProps,
-  LineResult,
   VantelClient,
   WriteResult,
 } from "../utils/line/vantelClient.ts";

@@ -4,7 +4,7 @@ import { type EventTypeName, events, KEY_NUMBER, namesByCode } from "./eventType
 import { BCDToDec } from "./helpers.ts";
 import { messageLine } from "./systemLogMessage.ts";
 
-export { colorEvent, EventType, EventTypeColor, type EventTypeName } from "./eventTypes.ts";
+export { colorEvent, EventType, EventTypeColor } from "./eventTypes.ts";
 
 const log = new Log("VANTEL_EVENT", undefined);
 
@@ -19,6 +19,7 @@ const log = new Log("VANTEL_EVENT", undefined);
  * record of the event that the card caused, which brings the time.
  */
 const RECORD_LENGTH = 8;
+
 /* Directions */
 
 /** Inside is the entrance, outside the exit. */
@@ -36,7 +37,7 @@ export const EventSourceString = {
 
 export const EventSourceNum = { 0: "INSIDE", 1: "OUTSIDE" } as const;
 
-export type EventDirection = keyof typeof EventSourceNum;
+type EventDirection = keyof typeof EventSourceNum;
 
 function opposite<Inside, Outside>(direction: unknown, inside: Inside, outside: Outside): Inside | Outside {
   if (direction === inside) return outside;
@@ -46,7 +47,7 @@ function opposite<Inside, Outside>(direction: unknown, inside: Inside, outside: 
 
 /* Records */
 
-export interface EventTime {
+interface EventTime {
   /** Always 0: the record has no year. */
   year: number;
   /** 0 is January. */

@@ -59,8 +59,12 @@ onBothEngines((database) => {
   const write = (card: number, ...controllers: number[]) =>
     models.ControllerMemory.table.insertAll(
       controllers.map((controllerId) => ({
-        ...{ controllerId, identifierId: card, memoryFrom: 8 * card, memoryTo: 8 * card + 7 },
-        ...{ updateTime: Date.now(), configIdentifier: "" as const },
+        controllerId,
+        identifierId: card,
+        memoryFrom: 8 * card,
+        memoryTo: 8 * card + 7,
+        updateTime: Date.now(),
+        configIdentifier: "" as const,
       })),
     );
 
@@ -93,7 +97,11 @@ onBothEngines((database) => {
       await models.Entity.table.insertAll(["A", "B", "C"].map((name) => ({ name, state: 1 })));
       await models.Controller.table.insertAll(
         [1, 2, 3, null].map((entityId, index) => ({
-          ...{ idOnBus: index, type: "G1", serial: String(index), inverseDirection: false, converterId: 1 },
+          idOnBus: index,
+          type: "G1",
+          serial: String(index),
+          inverseDirection: false,
+          converterId: 1,
           entityId,
         })),
       );

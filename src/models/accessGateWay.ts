@@ -53,7 +53,7 @@ type Columns = typeof columns;
 export type AccessGateWayEventRow = Row<Columns>;
 
 /** What the events journal can be narrowed down to. */
-export interface JournalFilter {
+interface JournalFilter {
   /** Alone it asks for later records, and with `toDate` for those between the two, both included. */
   fromDate?: Maybe<number>;
   toDate?: Maybe<number>;
@@ -69,7 +69,7 @@ export interface JournalQuery extends Omit<PageQuery, "whereLike"> {
   recordsTotal?: unknown;
 }
 
-export interface PassagesFilter {
+interface PassagesFilter {
   fromDate?: Maybe<number>;
   toDate?: Maybe<number>;
   selectedPersons?: Maybe<number[]>;

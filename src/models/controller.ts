@@ -78,7 +78,7 @@ export type ControllerRow = Row<Columns>;
 export type NewController = Partial<Omit<ControllerRow, "serial">> & { serial?: Maybe<string | number> };
 
 /** A change of a card that waits to be written into a controller. */
-export interface CardAction {
+interface CardAction {
   identifierId: number;
   accessType: unknown;
   statusFlags: unknown;

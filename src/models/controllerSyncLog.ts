@@ -20,7 +20,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type ControllerSyncLogRow = Row<Columns>;
+type ControllerSyncLogRow = Row<Columns>;
 
 /** Who asked for the synchronisation: the system or an operator. */
 export const SYNC_LOG_MODE = names("AUTO", "MANUAL");

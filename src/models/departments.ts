@@ -43,8 +43,7 @@ export interface DepartmentRecord extends DepartmentWithHours {
 export type ListedDepartment = DepartmentWithHours & Partial<DepartmentRecord>;
 
 /** What the department editor sends: the kind of access comes with the access settings. */
-export interface DepartmentInfo
-  extends Pick<NewRow<Columns>, "name" | "comment" | "isFlexitime" | "parentId"> {
+interface DepartmentInfo extends Pick<NewRow<Columns>, "name" | "comment" | "isFlexitime" | "parentId"> {
   accessTypeSource?: string;
   personalSettings?: { accessType: string };
 }

@@ -15,7 +15,7 @@ type Columns = typeof columns;
 export type DepartmentsHasEmployeeRow = Row<Columns>;
 
 /** The people whom a report is about. Without a department, they are those of the list. */
-export interface ReportedEmployees {
+interface ReportedEmployees {
   DepartmentId?: number | string | null;
   includeSubDepartments?: boolean;
   sEmployeesId?: (number | string)[];

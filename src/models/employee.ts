@@ -13,7 +13,6 @@ import { noAccess } from "./parameters.ts";
 
 export type { EmployeeRow } from "./employee/columns.ts";
 export type { PickerRecord } from "./employee/picker.ts";
-export type { EmployeesQuery, ReportQuery, TimesheetQuery } from "./employee/queries.ts";
 export type { DetailedEmployee, FullEmployee } from "./employee/records.ts";
 
 /** What the browser and imports send beside the columns. */

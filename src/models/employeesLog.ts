@@ -17,7 +17,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type EmployeeLogRow = Row<Columns>;
+type EmployeeLogRow = Row<Columns>;
 
 export type HistoryEntry = Pick<EmployeeLogRow, "time" | "user" | "codeEvent">;
 

@@ -16,7 +16,6 @@ export type { IdentifierRow } from "./identifier/columns.ts";
 export {
   columnsWithoutPin,
   type IdentifierRecord,
-  type IdentifiersQuery,
   type KnownNumber,
 } from "./identifier/queries.ts";
 
@@ -26,7 +25,7 @@ type Activity = number | boolean | null;
 export type NewIdentifier = Omit<NewRow<Columns>, "active"> & { active?: Activity };
 
 /** What a door or a controller's memory tells of a card. */
-export type ReadCard = Pick<NewIdentifier, "number" | "active" | "isGuest" | "validFrom" | "validTo"> &
+type ReadCard = Pick<NewIdentifier, "number" | "active" | "isGuest" | "validFrom" | "validTo"> &
   Pick<NewIdentifier, "identifierTypeId"> & { isFunctional?: boolean; isBlocking?: boolean };
 
 export type IdentifierInfo = Partial<Omit<IdentifierRow, "active">> & { active?: Activity };

@@ -20,7 +20,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type IdentifierLogRow = Row<Columns>;
+type IdentifierLogRow = Row<Columns>;
 
 const sortable = {
   time: "time",
@@ -45,7 +45,7 @@ const given = [
 const takenBack = ["IDENTIFIER_DELETE_EMPLOYEE_OK", "GUEST_PICK_UP_IDENTIFIER_OK", "IDENTIFIER_DELETE_OK"];
 
 /** Whose card it was at some time. */
-export interface FormerHolder {
+interface FormerHolder {
   employeeId: number | null;
   /** Somebody has given it or taken it back since. */
   hasChangedHands: boolean;

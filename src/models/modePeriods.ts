@@ -19,7 +19,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type ModePeriodsRow = Row<Columns>;
+type ModePeriodsRow = Row<Columns>;
 export type ModePeriod = Omit<ModePeriodsRow, "id" | "cntrlId">;
 
 /** The times of day at which controllers switch their modes. */

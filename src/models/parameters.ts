@@ -32,10 +32,10 @@ export type ParameterRow = Row<Columns>;
 type Owner = Partial<Pick<ParameterRow, "employeeId" | "departmentId">>;
 
 /** One rule as its owner's settings give it: what is missing is empty. */
-export type Rule = Partial<Omit<ParameterRow, "id" | "createdAt" | "updatedAt">>;
+type Rule = Partial<Omit<ParameterRow, "id" | "createdAt" | "updatedAt">>;
 
 /** The rules of an owner that are about to be replaced, by the kind of access that it gets. */
-export type ReplacedRules = Owner & { accessType: string };
+type ReplacedRules = Owner & { accessType: string };
 
 /** What the editors of people and departments say of access to one zone, or to all. */
 interface ZoneAccess {

@@ -15,7 +15,7 @@ const columns = {
 type Columns = typeof columns;
 export type ReasonsLockModeRow = Row<Columns>;
 
-export type LockReason = Pick<ReasonsLockModeRow, "fullTitel" | "abbreviation">;
+type LockReason = Pick<ReasonsLockModeRow, "fullTitel" | "abbreviation">;
 
 /** A reason and the number of periods that name it. Only one without any can be deleted. */
 export type UsedReason = ReasonsLockModeRow & { employeesLockModeQty: number; isDelete: boolean };

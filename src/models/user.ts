@@ -31,7 +31,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type UserRow = Row<Columns>;
+type UserRow = Row<Columns>;
 
 /** An account as everything outside of the model sees it. It is also what a request knows of its sender. */
 export type UserRecord = Omit<UserRow, "password">;

@@ -20,7 +20,7 @@ const columns = {
 };
 
 type Columns = typeof columns;
-export type UsersAuthLinksRow = Row<Columns>;
+type UsersAuthLinksRow = Row<Columns>;
 
 /** A link as everything outside of the model sees it. */
 export type UserLink = Omit<UsersAuthLinksRow, "cookie">;

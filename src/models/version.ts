@@ -8,7 +8,7 @@ const columns = {
   version: string({ required: true, default: "base" }),
 };
 
-export type VersionRow = Row<typeof columns>;
+type VersionRow = Row<typeof columns>;
 
 /** The one row that names the schema version of the database. */
 export class Version extends Model<typeof columns> {

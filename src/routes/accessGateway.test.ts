@@ -18,7 +18,7 @@ let api: Awaited<ReturnType<typeof serveApi>>;
 beforeAll(async () => {
   api = await serveApi(core);
   await insertSite(models);
-  core.FotoVerification = new FotoVerificationClass(gateway, async () => undefined);
+  core.FotoVerification = new FotoVerificationClass(models, gateway, async () => undefined);
   return api.close;
 });
 

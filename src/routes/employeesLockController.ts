@@ -2,6 +2,7 @@ import { EmployeeLockModeClass, type ShownLockPeriod } from "../core/employeeLoc
 import { EmployeesClass } from "../core/employeesClass.ts";
 import type { Outcome } from "../core/outcome.ts";
 import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
+import { models } from "../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../utils/response.ts";
 import { flag, given, optional, recordOf, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
@@ -24,7 +25,7 @@ export const lockPeriod = {
 
 const incomplete: Outcome = { key: "ERROR_INVALID_PARAMETER", text: "Invalid incoming parameters" };
 
-const periods = new EmployeeLockModeClass();
+const periods = new EmployeeLockModeClass(models);
 
 export const router = createRouter();
 
@@ -41,7 +42,7 @@ router.get(
   "/reason-lock-first-employee/:employeeId",
   route(EMPLOYEES_LOCK, "REASON_LOCK_EMPLOYEE_GET", "exceptions", async ({ params, user }) => {
     const { employeeId } = recordOf(params, { employeeId: whole }, "NO_ARGUMENTS_ERROR");
-    const read = await new EmployeesClass(user).getReasonLockEmployee(employeeId);
+    const read = await new EmployeesClass(models, user).getReasonLockEmployee(employeeId);
     if (isOk(read)) return { key: "REASON_LOCK_GET_OK", data: read.data };
     return { key: "UNEXPTED_ERROR", details: because(read) };
   }),

@@ -159,7 +159,7 @@ function display(values: unknown[]): string {
  * A failure as it may be printed. A database error, alone or in a result, carries its statement with the values,
  * password hashes among them, and its stack lacks its text.
  */
-export function withoutStatement(value: unknown): unknown {
+function withoutStatement(value: unknown): unknown {
   if (value instanceof BasicResponse) return onOneLine(String(value));
   if (!(value instanceof Error)) return value;
   const place = value.stack?.match(/^ {4}at .*/gm) ?? [];

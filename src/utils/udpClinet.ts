@@ -3,12 +3,12 @@ import { once } from "node:events";
 
 const DEF_SERCH_UDP_PORT = 9000;
 
-export interface UdpReply {
+interface UdpReply {
   info: RemoteInfo;
   data: Buffer;
 }
 
-export interface SearchResult {
+interface SearchResult {
   status: "OK" | "ERROR";
   payload: UdpReply[];
 }

@@ -14,7 +14,7 @@ export interface Sheet {
   rows: Iterable<Cell[]> | AsyncIterable<Cell[]>;
 }
 
-export interface WorkbookProperties {
+interface WorkbookProperties {
   creator: string;
   lastModifiedBy?: string;
   created?: Date;

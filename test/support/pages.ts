@@ -10,7 +10,7 @@ const SCREENSHOTS = "test/screenshots";
 /** What hangs on walls, stands on desks and lies in pockets, with the height that goes with it. */
 const heights: Record<number, number> = { 1920: 1080, 1440: 900, 1024: 768, 390: 844 };
 const usual = [1440, 1024, 390];
-export const themes = ["light", "dark"];
+const themes = ["light", "dark"];
 
 /** A reply that never comes: the page stays as it is while it loads. */
 export const never = () => new Promise<never>(() => {});

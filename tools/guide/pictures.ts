@@ -3,7 +3,7 @@ import type texts from "../../lang/en.json";
 import type { Company, Names } from "./site.ts";
 
 /** What the pictures are taken of. */
-export interface Scene {
+interface Scene {
   page: Page;
   company: Company;
   /** What stands on the pages. */

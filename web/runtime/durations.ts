@@ -5,13 +5,13 @@ const SECONDS_IN_DAY = 24 * SECONDS_IN_HOUR;
 const SECONDS_IN_MONTH = 31 * SECONDS_IN_DAY;
 const SECONDS_IN_YEAR = 365 * SECONDS_IN_DAY;
 
-export interface Clock {
+interface Clock {
   hr: string;
   min: string;
   sec: string;
 }
 
-export interface LongPeriod {
+interface LongPeriod {
   year: number;
   month: number;
   day: number;

@@ -3,7 +3,7 @@ import { readCookie, writeCookie } from "./cookies.ts";
 import { fetchFile } from "./files.ts";
 import { fillTemplate } from "./template.ts";
 
-export type Dictionary = typeof en;
+type Dictionary = typeof en;
 
 /** The dictionary as the server sent it. A pack of another make may lack texts. */
 export let LANG_FILE = {} as Dictionary;

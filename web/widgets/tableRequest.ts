@@ -1,4 +1,4 @@
-export type Direction = "asc" | "desc";
+type Direction = "asc" | "desc";
 
 /** Which page of which records a table shows. */
 export interface TableView {

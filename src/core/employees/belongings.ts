@@ -1,5 +1,5 @@
 import { outdated } from "../../models/database/outdated.ts";
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { isOk, unwrap } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
@@ -18,6 +18,7 @@ export interface HeldCards {
 
 /** Gives somebody these cards, whoever had them, and takes the others back. Those stay switched on. */
 export async function attachIdentifiersToWorker(
+  models: Models,
   employeeId: number,
   { exist, held }: HeldCards,
   login: string,
@@ -46,6 +47,7 @@ export async function attachIdentifiersToWorker(
 
 /** Moves somebody into these departments, out of all others. */
 export async function connectWorkerToDepartment(
+  models: Models,
   employeeId: number,
   departments: readonly number[],
   login: string,

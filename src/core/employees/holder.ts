@@ -1,5 +1,5 @@
 import { RowState } from "../../models/database/removal.ts";
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { isOk } from "../../utils/response.ts";
 import { __ResponseAction } from "../global.ts";
 import type { Holder } from "../guestCards.ts";
@@ -14,9 +14,9 @@ export type Guest =
   | { argument: "add-guest"; fullName: string; documentNumber?: string | null; idDepartment: number }
   | { argument: "select-guest"; idGuest: number };
 
-export async function createUpdateGuest(guest: Guest, login: string): Promise<Holder> {
+export async function createUpdateGuest(models: Models, guest: Guest, login: string): Promise<Holder> {
   if (guest.argument === "select-guest") {
-    const known = await find(guest.idGuest, "GUEST_GET_ERROR_NOT_FOUND");
+    const known = await find(models, guest.idGuest, "GUEST_GET_ERROR_NOT_FOUND");
     if (!known.isGuest) throw new Refusal({ key: "GUEST_ID_NOT_GUEST_ERROR" });
     return known;
   }
@@ -29,18 +29,18 @@ export async function createUpdateGuest(guest: Guest, login: string): Promise<Ho
   }
   const { id } = added.data;
   __ResponseAction.employeeLog("GUEST_ADD_OK", person, login, id);
-  if (idDepartment > 0) await connectWorkerToDepartment(id, [idDepartment], login);
+  if (idDepartment > 0) await connectWorkerToDepartment(models, id, [idDepartment], login);
   return added.data;
 }
 
-export async function findEmployee(id: number): Promise<Holder> {
-  const employee = await find(id, "EMPLOYEE_GET_ERROR_NOT_FOUND");
+export async function findEmployee(models: Models, id: number): Promise<Holder> {
+  const employee = await find(models, id, "EMPLOYEE_GET_ERROR_NOT_FOUND");
   if (employee.isGuest) throw new Refusal({ key: "EMPLOYEE_ID_NOT_EMPLOYEE_ERROR" });
   return employee;
 }
 
 /** A page that was opened earlier still offers whoever has been removed since. */
-async function find(id: number, otherwise: MessageKey): Promise<Holder> {
+async function find(models: Models, id: number, otherwise: MessageKey): Promise<Holder> {
   const found = await models.Employee.readData(id);
   if (!isOk(found) || found.data.state === RowState.REMOVED) throw new Refusal({ key: otherwise });
   return found.data;

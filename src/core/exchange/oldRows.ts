@@ -3,7 +3,7 @@ import type { Table, Where } from "../../models/database/table.ts";
 import type { DumpedRow } from "./dumpFile.ts";
 
 /** Answers the ids that a table holds now, by its name in the database. */
-export type ReadIds = (table: string) => Promise<ReadonlySet<unknown>>;
+type ReadIds = (table: string) => Promise<ReadonlySet<unknown>>;
 
 interface Reference {
   column: string;

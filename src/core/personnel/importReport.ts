@@ -1,7 +1,7 @@
 import { LONGEST_LIST } from "./fileFault.ts";
 
 /** Each has a text in the pages. */
-export type Reason = "noName" | "namesake" | "knownCard" | "wrongCard" | "invalid";
+type Reason = "noName" | "namesake" | "knownCard" | "wrongCard" | "invalid";
 
 /** Somebody who doesn't come in, or a card that somebody doesn't get. */
 export interface LeftOut {

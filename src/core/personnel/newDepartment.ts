@@ -33,7 +33,7 @@ export function departmentOf(department: NewDepartment, login: string): Promise<
     if (known) return ok("The department is there", known.id);
     const personalSettings = accessTypeSource === "allow" ? everywhere : nowhereYet;
     const form = { name, comment: "", parentId: 0, ...hours, personalSettings };
-    const created = await new DepartmentClass(login).createDepartment(form);
+    const created = await new DepartmentClass(models, login).createDepartment(form);
     // Somebody else has just made it.
     if (created.status === "ERROR_ALREADY_EXIST") return departmentOf(department, login);
     return ok("The department is made", unwrap(created).id);

@@ -30,19 +30,25 @@ describe("our own sheet", () => {
     const [anna, boris, again, ...others] = await read(rows.join("\r\n"));
     expect(others).toEqual([]);
     expect(anna).toMatchObject({
-      ...{
-        fullName: "Berg Anna",
-        shortName: "",
-        position: "Guard",
-        birthday: -86_400_000,
-        comment: 'a "b", c',
-      },
-      ...{ sex: 1, personalNumber: "0012", state: 2, isGuest: true, accessTypeSource: "department" },
+      fullName: "Berg Anna",
+      shortName: "",
+      position: "Guard",
+      birthday: -86_400_000,
+      comment: 'a "b", c',
+      sex: 1,
+      personalNumber: "0012",
+      state: 2,
+      isGuest: true,
+      accessTypeSource: "department",
       identifiers: [{ number: "000000ABCDEF", active: 1 }, { number: "000000ABCDF0" }],
     });
     expect(boris).toMatchObject({
-      ...{ fullName: "Berg Boris Carl", birthday: new Date(1990, 11, 31, 12).getTime(), identifiers: [] },
-      ...{ sex: null, state: 1, isGuest: false },
+      fullName: "Berg Boris Carl",
+      birthday: new Date(1990, 11, 31, 12).getTime(),
+      identifiers: [],
+      sex: null,
+      state: 1,
+      isGuest: false,
     });
     expect(again).toMatchObject({ fullName: "Berg Anna", identifiers: [] });
   });
@@ -94,7 +100,10 @@ test("a workbook counts by what its cells show", async () => {
   const workers = await readers.miravoXlsx(new Uint8Array(await workbook.xlsx.writeBuffer()));
   expect(workers).toMatchObject([
     {
-      ...{ fullName: "Berg Anna", department: { name: "A,B" }, position: "5", comment: "x" },
+      fullName: "Berg Anna",
+      department: { name: "A,B" },
+      position: "5",
+      comment: "x",
       birthday: new Date(1990, 1, 3, 12).getTime(),
       identifiers: [{ number: "000000ABCDEF" }, { number: "000000010002" }],
     },
@@ -112,14 +121,12 @@ describe("XML", () => {
       </worker>`),
     ).toMatchObject([
       {
-        ...{
-          fullName: " A & B",
-          personalNumber: "0012",
-          comment: "",
-          birthday: -5,
-          sex: null,
-          isGuest: true,
-        },
+        fullName: " A & B",
+        personalNumber: "0012",
+        comment: "",
+        birthday: -5,
+        sex: null,
+        isGuest: true,
         identifiers: [{ number: "0000000012E4", active: 1, isGuest: null }],
       },
     ]);
@@ -132,7 +139,8 @@ describe("XML", () => {
     const expected = [
       { newDepartment: "Охрана" },
       {
-        ...{ fullName: "Иванов Иван", department: { name: "Охрана" } },
+        fullName: "Иванов Иван",
+        department: { name: "Охрана" },
         identifiers: [{ number: "ABCDEF", modeType: 5 }],
       },
     ];
@@ -160,7 +168,8 @@ describe("Pellion", () => {
     );
     expect(workers).toMatchObject([
       {
-        ...{ fullName: "Sample Worker", description: "second; first" },
+        fullName: "Sample Worker",
+        description: "second; first",
         identifiers: [
           { number: "000000ABCDEF", pinCode: 1234 },
           { number: "000000ABCDF0", pinCode: null },

@@ -8,7 +8,7 @@ import { printable } from "./text.ts";
 import { REPLY_ORDER } from "./wire.ts";
 
 /** The fields of a reply. Those that a short reply doesn't reach are absent. */
-export interface IncomingFields {
+interface IncomingFields {
   error: null;
   length: number | undefined;
   headerByte: number | undefined;

@@ -1,4 +1,4 @@
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, failure, found, isOk, ok } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { daysBetween, isReportable, type Period } from "./calendar.ts";
@@ -6,9 +6,9 @@ import type { CHARTS_TYPE_PARAMS_MAP } from "./charts/chartsMap.ts";
 import { MILLISECONDS_IN_DAY } from "./helpers.ts";
 
 export interface ChartFilter extends Period {
-  /** 0 for all. */
+  /** 0 stands for all departments. */
   idDepartment: number;
-  /** Empty for everybody. */
+  /** An empty list stands for everybody. */
   selectedPersons?: number[] | null;
   includeDelPersons: boolean;
   chartParams: ChartParams;
@@ -37,14 +37,17 @@ const log = new ModuleLog("CHART_PARAMS_HANDLER_CLASS");
 
 /** Whose days can be drawn, and which. */
 export class ChartParamsHandlerClass {
+  constructor(private readonly models: Models) {}
+
   async make(filter: ChartFilter): Promise<BasicResponse<ChartChoices>> {
     const made = await attempt(async () => {
       const { selectedPersons, idDepartment, includeDelPersons, chartParams } = filter;
       if (!isReportable(filter)) return failure("ERROR_INVALID_PARAMETER", "Wrong incoming data");
       if (!selectedPersons) return failure("ERROR_INVALID_DATA", "Incoming data is null");
-      const { Employee } = models;
-      const people = await Employee.readShortDataEmployeesList(
-        ...([selectedPersons, idDepartment, includeDelPersons] as const),
+      const people = await this.models.Employee.readShortDataEmployeesList(
+        selectedPersons,
+        idDepartment,
+        includeDelPersons,
       );
       return ok("Conversion params for employee chart by entitys done successfully", {
         chartParams,
@@ -56,7 +59,7 @@ export class ChartParamsHandlerClass {
   }
 }
 
-/** No more than there are begun days between the two times. */
+/** There are no more of them than days have begun between the two times. */
 function daysOf({ fromDate, toDate }: Period): number[] {
   const quantity = Math.ceil((toDate - fromDate) / MILLISECONDS_IN_DAY);
   return daysBetween(fromDate, toDate).slice(0, Math.max(quantity, 0));

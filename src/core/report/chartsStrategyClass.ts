@@ -1,3 +1,4 @@
+import type { Models } from "../../models/registry.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import { ChartsByEntitysByDayClass, type DayChartParams } from "./charts/chartByEntitysByDay.ts";
 import { ChartsByEventsRangesClass, type RangesChartParams } from "./charts/chartByEventsRanges.ts";
@@ -12,12 +13,14 @@ export type ChartRequest =
 
 /** Makes the chart that is asked for. */
 export class ChartsStrategyClass {
+  constructor(private readonly models: Models) {}
+
   build({ type, prms }: ChartRequest): Promise<BasicResponse> {
     switch (type) {
       case CHARTS_GENERAL_MAP.BY_ENTITYS_ONE_EMPLOYEE:
-        return new ChartsByEntitysByDayClass().make(prms);
+        return new ChartsByEntitysByDayClass(this.models).make(prms);
       case CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART:
-        return new ChartsByEventsRangesClass().make(prms);
+        return new ChartsByEventsRangesClass(this.models).make(prms);
     }
   }
 }

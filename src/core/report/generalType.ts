@@ -3,7 +3,7 @@
 export const DEFAULT_OFFSET = 0;
 export const DEFAULT_LIMIT = 10;
 
-/** The rows of one reply, which is made into text in one go. */
+/** A reply has no more rows, because it is made into text in one go. */
 export const LONGEST_PAGE = 1000;
 
 export const REPORT_TYPE = { TIMESHEET: "timesheet", MOVEMENT: "movement", TRAFFIC: "traffic" } as const;
@@ -28,5 +28,5 @@ export const TYPE_WORK_ZONE = {
   DEPARTMENT: "department",
 } as const;
 
-/** Of an access record. */
+/** Which way somebody went, as an access record has it. */
 export const DIRECTION = { IN: 0, OUT: 1 } as const;

@@ -13,7 +13,7 @@ export function createDayKey(doorTime: number): number {
   return doorTime - getClearMillisecondsFromDate(doorTime);
 }
 
-/** The time of day. */
+/** Answers the time of day. */
 export function getClearMillisecondsFromDate(doorTime: number): number {
   return ((doorTime % MILLISECONDS_IN_DAY) + MILLISECONDS_IN_DAY) % MILLISECONDS_IN_DAY;
 }

@@ -1,5 +1,5 @@
 import type { JournalQuery } from "../../models/accessGateWay.ts";
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, ok } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import type { Period } from "./calendar.ts";
@@ -16,10 +16,12 @@ const log = new ModuleLog("MOVEMENT_CLASS");
 
 /** Finds out which records of the events journal a report is about. */
 export class MovementClass {
+  constructor(private readonly models: Models) {}
+
   async make(params: MovementParams): Promise<BasicResponse<JournalQuery>> {
     const made = await attempt(async () => {
       const { departmentId, includeSubDepartments, selectedPersons, ...choices } = params;
-      const people = await models.DepartmentsHasEmployee.pullEmployees({
+      const people = await this.models.DepartmentsHasEmployee.pullEmployees({
         DepartmentId: departmentId,
         includeSubDepartments,
         sEmployeesId: selectedPersons,

@@ -33,7 +33,7 @@ export function offDutyGap(passes: readonly Pick<Pass, "time" | "direction">[]):
   return longestOf(gapsOf(passes));
 }
 
-/** The first one of equals. */
+/** Of several that are equally long the first one counts. */
 export function longestOf(gaps: readonly Gap[]): Gap | undefined {
   return gaps.toSorted((first, second) => gapLength(second) - gapLength(first))[0];
 }

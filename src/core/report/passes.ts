@@ -1,14 +1,14 @@
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { EventType } from "../vantel_event_info.ts";
 import type { Period } from "./calendar.ts";
 import { createDayKey } from "./helpers.ts";
 import type { Pass } from "./types.ts";
 
-/** By the keys of the days. */
+/** The passes of one person, under the keys of their days. */
 export type PassesByDay = Map<number, Pass[]>;
 
-/** A list that is missing or empty leaves nothing out. */
-interface Places {
+/** Which passes are asked for. A list that is missing or empty leaves nothing out. */
+interface Scope extends Period {
   sEntitys?: number[] | null;
   sControllers?: number[] | null;
 }
@@ -18,9 +18,9 @@ interface Places {
  * throws when they can't be read: without some of the passes people would seem to have been away.
  */
 export async function eachPass<Person extends { id: number }>(
+  models: Models,
   people: readonly Person[],
-  { sEntitys, sControllers }: Places,
-  { fromDate, toDate }: Period,
+  { fromDate, toDate, sEntitys, sControllers }: Scope,
   take: (person: Person, pass: Pass) => void,
 ): Promise<boolean> {
   const byId = new Map(people.map((person) => [person.id as number | null, person]));

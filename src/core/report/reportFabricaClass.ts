@@ -1,3 +1,4 @@
+import type { Models } from "../../models/registry.ts";
 import { type BasicResponse, unwrap } from "../../utils/response.ts";
 import { REPORT_TYPE } from "./generalType.ts";
 import { MovementWrapperClass } from "./movement/movementWrapperClass.ts";
@@ -15,23 +16,26 @@ export type ReportRequest =
 
 /** The forms in which a report leaves the server. */
 export interface ReportForms {
-  /** For the screen. */
+  /** Answers what the screen shows. */
   toGeneralFormat(): BasicResponse | Promise<BasicResponse>;
-  /** As a workbook. Answers its path below the data directory. It throws when nobody wants it any more. */
+  /** Writes a workbook, and answers its path below the data directory. It throws when nobody wants it any more. */
   toExcel(language: ReportLanguage, signal?: AbortSignal): Promise<string>;
 }
 
 /** Makes the report that is asked for. */
 export class ReportFabricaClass {
+  constructor(private readonly models: Models) {}
+
   /** It throws the result of a report that fails. */
   async initFlowFunc({ type, prms }: ReportRequest): Promise<ReportForms> {
+    const { models } = this;
     switch (type) {
       case REPORT_TYPE.TIMESHEET:
-        return new TimesheetWrapperClass(unwrap(await new TimesheetClass().make(prms)));
+        return new TimesheetWrapperClass(unwrap(await new TimesheetClass(models).make(prms)));
       case REPORT_TYPE.MOVEMENT:
-        return new MovementWrapperClass(unwrap(await new MovementClass().make(prms)));
+        return new MovementWrapperClass(models, unwrap(await new MovementClass(models).make(prms)));
       case REPORT_TYPE.TRAFFIC:
-        return new TrafficWrapperClass(unwrap(await new Traffic().make(prms)));
+        return new TrafficWrapperClass(unwrap(await new Traffic(models).make(prms)));
     }
   }
 }

@@ -23,9 +23,13 @@ export async function writeReport(
   const now = new Date();
   const { path, link } = reportFolder();
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
-  const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
-  const dates = { created: today, lastPrinted: today, modified: now };
-  const write = (file: FileHandle) =>
-    writeWorkbook(file.createWriteStream(), { ...author, ...dates }, sheets, { signal });
+  const properties = {
+    creator: AUTHOR,
+    lastModifiedBy: AUTHOR,
+    created: today,
+    lastPrinted: today,
+    modified: now,
+  };
+  const write = (file: FileHandle) => writeWorkbook(file.createWriteStream(), properties, sheets, { signal });
   return `.${link}/${await writeDatedFile(path, `reports-${kind}-`, ".xlsx", write, now)}`;
 }

@@ -16,7 +16,7 @@ export class ReportLanguage {
     this.isRussian = known === RUSSIAN;
   }
 
-  /** By the path of its key, such as "reports.xlsx.traffic.title". */
+  /** Finds a text by the path of its key, such as "reports.xlsx.traffic.title". */
   text(path: string): string {
     let found: LanguagePack | string | undefined = this.pack;
     for (const key of path.split(".")) found = typeof found === "object" ? found[key] : undefined;
@@ -40,7 +40,7 @@ export class ReportLanguage {
   }
 }
 
-/** Of any length, such as "41:07:00". */
+/** The hours may be more than 24, as in "41:07:00". */
 export function durationText(duration: number): string {
   const { hours, minutes, seconds } = millisecondsToTime(duration);
   return [hours, minutes, seconds].map((part) => String(part).padStart(2, "0")).join(":");

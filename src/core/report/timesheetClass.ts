@@ -1,10 +1,10 @@
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { groupBy } from "../../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { daysBetween } from "./calendar.ts";
 import { RATE_TYPE } from "./generalType.ts";
-import { hasRecords, readTimesheet, type TimesheetData } from "./timesheet/reads.ts";
+import { type TimesheetData, TimesheetReader } from "./timesheet/reader.ts";
 import { checkedRequest, type TimesheetParams, type TimesheetRequest } from "./timesheet/request.ts";
 import { type TimesheetRow, timesheetRows } from "./timesheet/rows.ts";
 import {
@@ -42,13 +42,15 @@ export class TimesheetClass {
   private readonly shifts = new Map<number | undefined, ShiftClass>();
   private readonly tariffing = new TariffingClass();
 
+  constructor(private readonly models: Models) {}
+
   async make(params: TimesheetParams): Promise<BasicResponse<Timesheet>> {
     const made = await attempt(async () => {
       const request = checkedRequest(params);
       const { calendar, fromDate, toDate } = request;
       const days = calendar ?? daysBetween(fromDate, toDate);
       const { ids, recordsTotal } = unwrap(
-        await models.Employee.readIdsReport({ ...request, ...request.page }),
+        await this.models.Employee.readIdsReport({ ...request, ...request.page }),
       );
       const size = request.page ? ids.length : Math.ceil(LARGEST_PART / Math.max(days.length, 1));
       const parts = this.parts(ids, size, request);
@@ -68,9 +70,10 @@ export class TimesheetClass {
     size: number,
     request: TimesheetRequest,
   ): AsyncGenerator<TimesheetRow[]> {
-    const isEmpty = !(await hasRecords(ids, request));
+    const reader = new TimesheetReader(this.models, request);
+    const isEmpty = !(await reader.hasRecords(ids));
     for (let start = 0; start < ids.length; start += size) {
-      const data = await readTimesheet(ids.slice(start, start + size), request);
+      const data = await reader.read(ids.slice(start, start + size));
       const works = await this.price(await this.workOut(data, request, isEmpty), data, request);
       yield await timesheetRows(data, works, request);
     }

@@ -18,7 +18,7 @@ export type WorkingHours = Pick<
   "dayStartTime" | "dayEndTime" | "lunchStartTime" | "lunchEndTime" | "startLate" | "endEarly"
 >;
 
-/** Time by the id of the zone. */
+/** The times stand under the ids of the zones. */
 export type TimeByZone = Record<number, number>;
 
 /** What somebody did on one day. */
@@ -29,13 +29,13 @@ export interface DayRecord extends Partial<Violations>, Partial<Pay> {
    */
   firstEventTime: number | null;
   lastEventTime: number | null;
-  /** From the first to the last pass; null on days worked by night. */
+  /** It lasts from the first pass to the last, and is null on days worked by night. */
   floating: number | null;
   /** What entries and exits prove. */
   stricly: number | null;
-  /** Where only work zones count. */
+  /** It is there where only work zones count. */
   stricklyByEntity?: TimeByZone;
-  /* On days worked by day. */
+  /* Only days worked by day have these. */
   firstEventInsideTime?: number | null;
   lastEventInsideTime?: number | null;
   firstEventOutsideTime?: number | null;
@@ -44,14 +44,14 @@ export interface DayRecord extends Partial<Violations>, Partial<Pay> {
 
 /** A day measured by the working hours of the department. */
 export interface WorkResult {
-  /** Times of day; null where there is none. */
+  /** These are times of day, or null where there is none. */
   dateStartedWork: number | null;
   dateFinishedWork: number | null;
   /** The time worked beyond what the day asks for, or short of it. */
   workResult: number;
 }
 
-/** Null where there is nothing to complain about. */
+/** Each is null where there is nothing to complain about. */
 export interface Violations {
   /** The time of day of a late arrival. */
   lateness: number | null;
@@ -64,7 +64,7 @@ export interface Violations {
 /** Amounts in currency units, with two decimals at most. */
 export interface Pay {
   totalRate: { stricly: number; floating: number; rateForHour: number | string | null };
-  /** Where the zones have the rates. */
+  /** It is there where the zones have the rates. */
   rateByEntitys: ZonePay[];
 }
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { arch } from "node:os";
 import { cpu, diskLayout, uuid } from "systeminformation";
 
-export interface Hardware {
+interface Hardware {
   /** The same for the same machine, whatever is plugged in. */
   fingerprint: Buffer;
   identity: {

@@ -82,7 +82,7 @@ export function zonePassages(groups: Group[], { zones, passPoints, controllers }
 
 const { compare } = new Intl.Collator("ru");
 
-export function comparePassPoints(a: PointPassages, b: PointPassages): number {
+function comparePassPoints(a: PointPassages, b: PointPassages): number {
   return (
     compare(a.passPoint.name ?? "", b.passPoint.name ?? "") ||
     compare(displayName(a), displayName(b)) ||
@@ -90,7 +90,7 @@ export function comparePassPoints(a: PointPassages, b: PointPassages): number {
   );
 }
 
-export function compareZones({ entity: a }: ZonePassages, { entity: b }: ZonePassages): number {
+function compareZones({ entity: a }: ZonePassages, { entity: b }: ZonePassages): number {
   if (a.id === null || b.id === null) return Number(a.id === null) - Number(b.id === null);
   return compare(a.name ?? "", b.name ?? "") || a.id - b.id;
 }

@@ -4,7 +4,7 @@
  */
 
 /** What a row is compared with, and how: in those that match, the text occurs. */
-export interface SearchPattern {
+interface SearchPattern {
   comparator: "GLOB" | "~";
   pattern: string;
 }

@@ -51,7 +51,7 @@ export function defineTable<C extends Columns>(
 export type Where<C extends Columns> = WhereOptions<Row<C>>;
 export type OrderBy<C extends Columns> = OrderTerm<keyof C & string>[];
 
-export interface Page<C extends Columns, Name extends keyof C = keyof C> {
+interface Page<C extends Columns, Name extends keyof C = keyof C> {
   /** All of them when absent. The id always comes along. */
   columns?: readonly Name[];
   where?: Where<C>;

@@ -11,7 +11,7 @@ import { pickerRecords, placesOf } from "./picker.ts";
 import { BLOCK, type DetailedEmployee, detailedRecords, type FullEmployee, fullRecords } from "./records.ts";
 import { membersOf, within } from "./scope.ts";
 
-export interface EmployeesQuery extends PageQuery {
+interface EmployeesQuery extends PageQuery {
   whereLike: string;
   where?: readonly RequestedCondition[];
 }
@@ -22,13 +22,13 @@ interface AnyPage {
   limit?: Maybe<number | string>;
 }
 
-export interface ReportQuery extends AnyPage {
+interface ReportQuery extends AnyPage {
   employeeIdArr?: number[];
   includeDeletedPersons?: boolean;
   departmentId?: number | string;
 }
 
-export interface TimesheetQuery extends AnyPage {
+interface TimesheetQuery extends AnyPage {
   sDepartmentId: number | string;
   includeSubDepartments?: boolean;
   groupByDepartments?: boolean;

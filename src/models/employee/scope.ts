@@ -6,7 +6,7 @@ import type { Models } from "../registry.ts";
 import type { Columns } from "./columns.ts";
 
 /** Whom a read is about. */
-export interface Scope {
+interface Scope {
   /** An empty list is no condition. */
   ids?: Maybe<readonly number[]>;
   /** 0 is no condition. */

@@ -15,7 +15,7 @@ export type IdentifierRecord = Omit<IdentifierRow, "pinCode">;
 
 export type KnownNumber = Pick<IdentifierRow, "id" | "number" | "modeType" | "active">;
 
-export interface IdentifiersQuery extends PageQuery {
+interface IdentifiersQuery extends PageQuery {
   where?: readonly RequestedCondition[];
 }
 

@@ -2,6 +2,7 @@ import type { Request } from "express";
 import { DepartmentClass, type DepartmentTree, type PickedPerson } from "../../core/departmentClass.ts";
 import { answerTo, because, type Outcome } from "../../core/outcome.ts";
 import type { DepartmentRecord } from "../../models/departments.ts";
+import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { type Field, flag, ids, optional, orNull, recordOf, stamp, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
@@ -19,7 +20,7 @@ export type PickedPeople = Json<{ recordsQty: number; records: PickedPerson[] }>
 export const router = createRouter();
 
 function departments({ user }: Request): DepartmentClass {
-  return new DepartmentClass(user?.login || "-");
+  return new DepartmentClass(models, user?.login || "-");
 }
 
 router.get(

@@ -4,6 +4,7 @@ import type { tableRow } from "../../core/employees/table.ts";
 import { EmployeesClass, type LockSummary } from "../../core/employeesClass.ts";
 import type { ShortRecord } from "../../models/employee/queries.ts";
 import type { DetailedEmployee } from "../../models/employee.ts";
+import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { accessColumns } from "../controllerEvents.ts";
 import { lockPeriod } from "../employeesLockController.ts";
@@ -50,7 +51,7 @@ export type ListedPerson = ReturnType<typeof tableRow>;
 
 export const router = createRouter();
 
-const people = ({ user }: Request) => new EmployeesClass(user);
+const people = ({ user }: Request) => new EmployeesClass(models, user);
 
 /* Their records. */
 

@@ -3,19 +3,22 @@ import type { Request } from "express";
 import { ReportFabricaClass, type ReportRequest } from "../../core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../../core/report/reportLanguage.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { models } from "../../models/index.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
 import { Turns } from "../../utils/turns.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
 /** The messages about one kind of report, by its result. */
-export interface ReportKeys {
+interface ReportKeys {
   OK: MessageKey;
   ERROR: MessageKey;
   ERROR_INVALID_PARAMETER: MessageKey;
   ERROR_NOT_FOUND: MessageKey;
   UNEXPTED_ERROR: MessageKey;
 }
+
+const reports = new ReportFabricaClass(models);
 
 /** To a request that can't be read. */
 export function refusal(key: MessageKey, text = "Incoming data is invalid"): Answer {
@@ -25,7 +28,7 @@ export function refusal(key: MessageKey, text = "Incoming data is invalid"): Ans
 /** The report for the screen. */
 export async function reportAnswer(request: ReportRequest, keys: ReportKeys): Promise<Answer> {
   const report = await attempt(async () => {
-    const forms = await new ReportFabricaClass().initFlowFunc(request);
+    const forms = await reports.initFlowFunc(request);
     return forms.toGeneralFormat();
   });
   return resultAnswer(report, keys);
@@ -59,7 +62,7 @@ export async function workbookAnswer(
   else res?.once("close", () => gone.abort());
   const write = async () => {
     gone.signal.throwIfAborted();
-    const forms = await new ReportFabricaClass().initFlowFunc(request);
+    const forms = await reports.initFlowFunc(request);
     return ok("Workbook is ready", await forms.toExcel(new ReportLanguage(lang, user?.lang), gone.signal));
   };
   const written = await attempt(() => workbooks.take("workbook", write));

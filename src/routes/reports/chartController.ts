@@ -2,6 +2,7 @@ import { ChartParamsHandlerClass } from "../../core/report/chartParamsHandlerCla
 import { CHARTS_GENERAL_MAP, CHARTS_TYPE_PARAMS_MAP } from "../../core/report/charts/chartsMap.ts";
 import { ChartsStrategyClass } from "../../core/report/chartsStrategyClass.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { models } from "../../models/index.ts";
 import type { BasicResponse } from "../../utils/response.ts";
 import { anything, given, ids, oneOf, optional, orElse, orNull, recordOf, whole } from "../frame/fields.ts";
 import { type Answer, answerTo, route } from "../frame/route.ts";
@@ -13,6 +14,8 @@ export type { ChartChoices } from "../../core/report/chartParamsHandlerClass.ts"
 export type { DayChart, RangesChart } from "../../core/report/chartsStrategyClass.ts";
 
 export const router = createRouter();
+
+const charts = new ChartsStrategyClass(models);
 
 const chosenIds = (sent: unknown) => choice(sent) ?? null;
 
@@ -27,7 +30,7 @@ router.post(
     if (body.chartType !== type) return refusal("DEFAULT_MESSAGE", "Instance handler class is invalid");
     const sent = { ...params, ...body };
     const chartParams = { ...recordOf(sent, returned, refused), type };
-    const choices = await new ChartParamsHandlerClass().make({
+    const choices = await new ChartParamsHandlerClass(models).make({
       ...recordOf(sent, filter, refused),
       chartParams,
     });
@@ -60,7 +63,7 @@ router.post(
   route("CHARTS", "CHART_BY_ENTITYS_EMPLOYEE", "exceptions", async ({ params, body }) => {
     const prms = recordOf({ ...body, ...params }, dayChart, refused);
     const request = { type: CHARTS_GENERAL_MAP.BY_ENTITYS_ONE_EMPLOYEE, prms };
-    return chartAnswer(await new ChartsStrategyClass().build(request), {
+    return chartAnswer(await charts.build(request), {
       OK: "CHART_BY_ENTITYS_INFO_GET_OK",
       failed: "CHART_BY_ENTITYS_INFO_GET_ERROR",
     });
@@ -91,7 +94,7 @@ router.post(
       sControllers: selectedCntrlrs,
     };
     const request = { type: CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART, prms };
-    return chartAnswer(await new ChartsStrategyClass().build(request), {
+    return chartAnswer(await charts.build(request), {
       OK: "CHART_BY_RANGES_INFO_GET_OK",
       failed: "CHART_BY_RANGES_INFO_GET_ERROR",
     });

@@ -31,7 +31,7 @@ export type WriteResult =
   | { status: Exclude<ResultStatus, "OK">; message: string; payload?: unknown };
 
 /** Gets the bytes received since the request was sent, and gives the reply once it is there. */
-export type FindReply = (received: Uint8Array) => Uint8Array | undefined;
+type FindReply = (received: Uint8Array) => Uint8Array | undefined;
 
 /** What may come in between two writes. A host that dials in, or noise on a wire, must not fill the memory. */
 const MAX_RECEIVED = 1024 * 1024;

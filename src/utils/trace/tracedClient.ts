@@ -4,10 +4,7 @@ import { describePacket } from "../../core/vantelProtocol.ts";
 import type { LineProps, VantelClient, WriteResult } from "../line/vantelClient.ts";
 import { isEnabled, writeLine } from "./trace.ts";
 
-export type LineClass<Client extends VantelClient = VantelClient> = new (
-  line: LineProps,
-  socket?: Socket,
-) => Client;
+type LineClass<Client extends VantelClient = VantelClient> = new (line: LineProps, socket?: Socket) => Client;
 
 /** A kind of line that writes its exchanges into the trace while that is on. */
 export function withTrace<Client extends VantelClient>(Transport: LineClass<Client>): LineClass<Client> {

@@ -14,7 +14,7 @@ const LONGEST_IDLE_MS = 15_000;
 /** Whoever believes that a file hasn't arrived may switch a device off that is being written. */
 const UPLOAD_TIMEOUT_MS = 150_000;
 
-export interface FirmwareUpdate {
+interface FirmwareUpdate {
   title: string;
   serial: string | number | null | undefined;
   /** Where the file goes. */

@@ -5,7 +5,7 @@ import { getActiveNumIdentifier } from "../../widgets/cardNumbers.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 /** What became of the people of a file, or why nobody was taken out of it. */
-export type ImportResult = ImportReport | FileFault;
+type ImportResult = ImportReport | FileFault;
 
 const kinds = ["imported", "encoding", "titles", "cells"];
 

@@ -35,7 +35,7 @@ const RANGE_COLOR = {
   exits: { backgroundColor: "rgba(0, 39, 168, 0.3)", borderColor: "rgba(0, 39, 168, 0.7)" },
 };
 
-export function checkIsNight({ dayStartTime = 0, dayEndTime = 0 }: Schedule = {}): boolean {
+function checkIsNight({ dayStartTime = 0, dayEndTime = 0 }: Schedule = {}): boolean {
   return dayStartTime > dayEndTime;
 }
 

@@ -61,7 +61,7 @@ function hold(picker: ListPicker, isHeld: boolean): void {
     buttonLoader(button, isSettled ? "stop" : "start");
 }
 
-export let departments: Picker;
+let departments: Picker;
 export let persons: ListPicker;
 export let entitys: ListPicker;
 export let controllers: ListPicker;

@@ -17,7 +17,7 @@ import { getTimesheetFilterParameter } from "./ticks.ts";
 const TIMEOUT_MS = 120_000;
 
 /** The figures with what they were made from. */
-export interface Timesheet {
+interface Timesheet {
   report: TimesheetReport;
   parameters: ReportParameters;
   /** How many people of the page have no row, because their work couldn't be worked out. */

@@ -8,7 +8,7 @@ const lengths = {
 };
 
 export type Part = keyof typeof lengths;
-export type LongPeriod = Partial<Record<Part, number>>;
+type LongPeriod = Partial<Record<Part, number>>;
 
 /** What is left over after whole days is dropped. */
 export function partsOf(milliseconds: number, parts: readonly Part[]): LongPeriod {

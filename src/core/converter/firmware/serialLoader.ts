@@ -18,7 +18,7 @@ const DEF_FIRMWARE_BLOCK_WAIT_MS = 2500;
 const DEF_FIRMWARE_MAX_BLOCK_LOOPS = 4096;
 
 /** The loader's wish for a block: its size, and its number in blocks of that size. */
-export interface BlockRequest {
+interface BlockRequest {
   size: number;
   adr: number;
 }

@@ -1,6 +1,6 @@
 import type { DetailedEmployee } from "../../../models/employee.ts";
 import type { EntityRow } from "../../../models/entity.ts";
-import { models } from "../../../models/index.ts";
+import type { Models } from "../../../models/registry.ts";
 import { attempt, type BasicResponse, failure, found, isOk, ok, unwrap } from "../../../utils/response.ts";
 import { ModuleLog } from "../../moduleLog.ts";
 import type { Period } from "../calendar.ts";
@@ -53,6 +53,8 @@ const log = new ModuleLog("CHART_BY_ENTITY_CLASS");
 
 /** Shows one day of one person, zone by zone. */
 export class ChartsByEntitysByDayClass {
+  constructor(private readonly models: Models) {}
+
   /** A failure that finds nothing has what the chart shows all the same. */
   async make(params: DayChartParams): Promise<BasicResponse<DayChart>> {
     const made = await attempt(() => this.draw(params));
@@ -63,12 +65,12 @@ export class ChartsByEntitysByDayClass {
   private async draw(params: DayChartParams): Promise<BasicResponse<DayChart>> {
     const { date, zone, selectedEntitys, selectedCntrlrs } = params;
     const query = { employeeIdArr: [params.sEmployee], includeDeletedPersons: true };
-    const employee = found(await models.Employee.readDataReport(query))?.employees[0];
+    const employee = found(await this.models.Employee.readDataReport(query))?.employees[0];
     if (!employee) return failure("ERROR_NOT_FOUND", "Empty employees list", nothing);
 
     const { id, fullName, shortName, departmentsInfo } = employee;
     const [department] = departmentsInfo;
-    const schedule = department && (await scheduleOf(department.id));
+    const schedule = department && (await scheduleOf(this.models, department.id));
     const workZones = zone ? workZoneList(employee) : [];
     const span = { fromDate: date, toDate: date + MILLISECONDS_IN_DAY };
     const choices = { sEntitys: selectedEntitys, sControllers: selectedCntrlrs };
@@ -85,19 +87,19 @@ export class ChartsByEntitysByDayClass {
     chart.params.sEntitys = sEntitys;
 
     const passes: Pass[] = [];
-    const hasRecords = await eachPass([employee], { ...choices, sEntitys }, span, (_, pass) =>
-      passes.push(pass),
-    );
+    const scope = { ...span, ...choices, sEntitys };
+    const hasRecords = await eachPass(this.models, [employee], scope, (_, pass) => passes.push(pass));
     if (!hasRecords)
       return failure("ERROR_NOT_FOUND", "Employee has not any events by filter for the chart.", chart);
     const isNight = schedule !== undefined && isByNight(schedule);
     const historyByEvents = createDateHistoryByEvents({ passes, date, isNight });
-    const entitysInfo = await zonesIn(historyByEvents);
+    const entitysInfo = await this.zonesIn(historyByEvents);
     return ok("Chart is ready", { ...chart, historyByEvents, entitysInfo });
   }
-}
 
-async function zonesIn({ periodsByEntity }: DayHistory): Promise<DayChart["entitysInfo"]> {
-  const zones = unwrap(await models.Entity.getEntitysShortInfo(Object.keys(periodsByEntity).map(Number)));
-  return Object.fromEntries(zones.map(({ id, name, color }) => [id, { color, name }]));
+  private async zonesIn({ periodsByEntity }: DayHistory): Promise<DayChart["entitysInfo"]> {
+    const ids = Object.keys(periodsByEntity).map(Number);
+    const zones = unwrap(await this.models.Entity.getEntitysShortInfo(ids));
+    return Object.fromEntries(zones.map(({ id, name, color }) => [id, { color, name }]));
+  }
 }

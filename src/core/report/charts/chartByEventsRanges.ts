@@ -1,4 +1,4 @@
-import { models } from "../../../models/index.ts";
+import type { Models } from "../../../models/registry.ts";
 import { attempt, type BasicResponse, failure, found, isOk, ok } from "../../../utils/response.ts";
 import { unhurried } from "../../../utils/unhurried.ts";
 import { ModuleLog } from "../../moduleLog.ts";
@@ -43,6 +43,8 @@ const log = new ModuleLog("CHART_BY_EVENTS_RANGES");
 
 /** Shows between which times of day each member of a department came and left. */
 export class ChartsByEventsRangesClass {
+  constructor(private readonly models: Models) {}
+
   /** A failure that finds nothing has what the chart shows all the same. */
   async make(prms: RangesChartParams): Promise<BasicResponse<RangesChart>> {
     const made = await attempt(() => this.draw(prms));
@@ -53,12 +55,14 @@ export class ChartsByEventsRangesClass {
   private async draw(prms: RangesChartParams): Promise<BasicResponse<RangesChart>> {
     const { idDepartment, sEmployee, workZoneFlag, includeDelPersons, calendar } = prms;
     if (!calendar) return failure("ERROR_INVALID_PARAMETER", "Wrong incoming data");
-    const shedule = await scheduleOf(idDepartment);
+    const shedule = await scheduleOf(this.models, idDepartment);
     const isNight = isByNight(shedule);
-    const query = { employeeIdArr: sEmployee ?? undefined, departmentId: idDepartment };
-    const read = found(
-      await models.Employee.readDataReport({ ...query, includeDeletedPersons: includeDelPersons }),
-    );
+    const query = {
+      employeeIdArr: sEmployee ?? undefined,
+      departmentId: idDepartment,
+      includeDeletedPersons: includeDelPersons,
+    };
+    const read = found(await this.models.Employee.readDataReport(query));
     if (!read) return failure("ERROR_NOT_FOUND", "Not enogth data for create chart", nothing);
 
     const people = read.employees.map((employee) => ({
@@ -72,7 +76,7 @@ export class ChartsByEventsRangesClass {
       employeesInfo: { ...employeesInfo },
       prms,
     });
-    if (!(await eachPass(people, prms, prms, ({ passes }, pass) => addPass(passes, pass)))) {
+    if (!(await eachPass(this.models, people, prms, ({ passes }, pass) => addPass(passes, pass)))) {
       const withoutRanges = people.map(({ passes, ...employee }) => ({ ...employee, periodRanges: {} }));
       return failure("ERROR_NOT_FOUND", "Not enogth data for create chart", chartOf(withoutRanges));
     }

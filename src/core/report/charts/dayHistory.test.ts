@@ -18,8 +18,10 @@ test("without a pass there are neither times nor periods", () => {
 
 test("by day, a stay lasts from an entry to the next exit from the same zone", () => {
   expect(historyOf("out 08:00, in 09:00 3, out 12:00 3, in 13:00", false)).toEqual({
-    ...{ firstEventTime: DAY + at("08:00"), lastEventTime: DAY + at("13:00") },
-    ...{ firstEventInsideTime: DAY + at("09:00"), lastEventOutsideTime: DAY + at("12:00") },
+    firstEventTime: DAY + at("08:00"),
+    lastEventTime: DAY + at("13:00"),
+    firstEventInsideTime: DAY + at("09:00"),
+    lastEventOutsideTime: DAY + at("12:00"),
     periodsByEntity: { 3: [[DAY + at("09:00"), DAY + at("12:00")]] },
   });
   expect(historyOf("in 09:00 3, in 10:00 4, out 12:00 3", false).periodsByEntity).toEqual({});
@@ -34,8 +36,10 @@ test.each<[passes: string, arrival: string | null, departure: string | null]>([
 ])("by night, the longest absence of %s tells who came and left when", (passes, arrival, departure) => {
   const [from, to] = [arrival, departure].map((time) => time && at(time));
   expect(historyOf(passes, true)).toMatchObject({
-    ...{ firstEventTime: from, firstEventInsideTime: from },
-    ...{ lastEventTime: to, lastEventOutsideTime: to },
+    firstEventTime: from,
+    firstEventInsideTime: from,
+    lastEventTime: to,
+    lastEventOutsideTime: to,
   });
 });
 
@@ -55,7 +59,9 @@ test("the ranges over several days are those of the times of day", () => {
     createRangeByEvents(days.map((passes, n) => historyOf(passes, isNight, DAY + n * 86_400_000)));
   const byDay = ["in 08:00, out 17:00", "in 08:30, out 18:20", "in 09:10, out 17:40"];
   expect(ranges(false, ...byDay).strickly).toEqual({
-    ...{ enters: [28_800_000, 33_000_000], exits: [61_200_000, 66_000_000], work: [33_000_000, 61_200_000] },
+    enters: [28_800_000, 33_000_000],
+    exits: [61_200_000, 66_000_000],
+    work: [33_000_000, 61_200_000],
   });
   const byNight = { enters: [72_000_000, 75_600_000], exits: [23_400_000, 25_200_000] };
   const strickly = { ...byNight, work: [75_600_000, 23_400_000] };

@@ -1,13 +1,13 @@
-import { models } from "../../../models/index.ts";
+import type { Models } from "../../../models/registry.ts";
 import type { ScheduleRow } from "../../../models/schedules.ts";
 import { found } from "../../../utils/response.ts";
 
-/** Times of day. */
+/** Working hours, as times of day. */
 export type Schedule = Pick<ScheduleRow, "dayStartTime" | "dayEndTime" | "lunchStartTime" | "lunchEndTime">;
 
 /** The working hours of a department, all of them midnight where it has none. */
-export async function scheduleOf(departmentId: number): Promise<Schedule> {
-  const [department] = found(await models.Department.readDepartmentsReport([departmentId])) ?? [];
+export async function scheduleOf({ Department }: Models, departmentId: number): Promise<Schedule> {
+  const [department] = found(await Department.readDepartmentsReport([departmentId])) ?? [];
   const {
     dayStartTime = 0,
     dayEndTime = 0,

@@ -4,7 +4,8 @@ import { desiredZones, workZoneList, type ZoneList } from "./zones.ts";
 /** Rules like { all: "yes", 3: "no" }. */
 function rulesOf(flags: Record<string, string>) {
   return Object.entries(flags).map(([zone, isWorkZone]) => ({
-    ...{ entityId: zone === "all" ? null : Number(zone), isWorkZone },
+    entityId: zone === "all" ? null : Number(zone),
+    isWorkZone,
   })) as never[];
 }
 

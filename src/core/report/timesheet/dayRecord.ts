@@ -56,7 +56,7 @@ function extremes(passes: readonly Pass[]): { first: number | null; last: number
   return { first: passes[0]?.time ?? null, last: passes.at(-1)?.time ?? null };
 }
 
-/** Nothing when an end is missing, or lies before the beginning. */
+/** It is 0 when an end is missing, or lies before the beginning. */
 function lengthOf(from: number | null, to: number | null): number {
   return from === null || to === null ? 0 : Math.max(to - from, 0);
 }

@@ -1,7 +1,7 @@
 import { MILLISECONDS_IN_DAY } from "../helpers.ts";
 import type { WorkingHours } from "../types.ts";
 
-/** From one time of day to a later one. */
+/** It lasts from one time of day to a later one. */
 export interface Span {
   from: number;
   to: number;

@@ -23,7 +23,9 @@ test("the amount of a day is cut, that of an average rounded", () => {
   );
   expect(amounts).toEqual([1280.08, 1354.5, 0.04, 2.5, 2.46, 1204]);
   expect(payByHour(workOf({ stricly: 28_800_000 }), 1999, "19.99").inTotal.totalRate).toEqual({
-    ...{ stricly: 159.92, floating: 0, rateForHour: "19.99" },
+    stricly: 159.92,
+    floating: 0,
+    rateForHour: "19.99",
   });
   const { days, inTotal, average } = payByHour(
     workOf({ stricly: 43_200_000, floating: null }, { stricly: 46_800_000 }),
@@ -48,7 +50,9 @@ test("each zone pays by its own rate, and one without a rate nothing", () => {
     ]),
   );
   const zone = (entityId: string, entityTime: number, entityRateSum: number) => ({
-    ...{ entityId, entityTime, entityRateSum },
+    entityId,
+    entityTime,
+    entityRateSum,
     entityRate: entityId === "1" ? 200 : undefined,
   });
   const total = (stricly: number) => ({ stricly, floating: 0, rateForHour: 0 });

@@ -36,7 +36,7 @@ export function payByHour(work: Work, rate: number, rateForHour: number | string
   };
 }
 
-/** By the rates of the zones in which the time was spent. Where a zone has none, the time there earns nothing. */
+/** Pays by the rates of the zones in which the time was spent. Where a zone has none, the time there earns nothing. */
 export function payByZone(work: Work, rates: ReadonlyMap<number, number | null>): Work {
   const payOf = (zones: EarnedInZone[], total: number) => ({
     rateByEntitys: zones.map(({ amount, ...zone }): ZonePay => ({ ...zone, entityRateSum: inUnits(amount) })),

@@ -1,7 +1,7 @@
 import { unhurried } from "../../../utils/unhurried.ts";
 import { RATE_TYPE } from "../generalType.ts";
 import type { DayRecord, LockDay } from "../types.ts";
-import type { Person, TimesheetData } from "./reads.ts";
+import type { Person, TimesheetData } from "./reader.ts";
 import type { TimesheetRequest } from "./request.ts";
 import type { Work } from "./shifts.ts";
 import type { Summary } from "./totals.ts";
@@ -12,12 +12,12 @@ export interface TimesheetRow extends Summary {
     id: number;
     fullName: string;
     department: string;
-    /** By the id of the zone, where the zones have the rates. */
+    /** Where the zones have the rates, these stand under the ids of the zones. */
     rateForHour: string | Record<number, number | null> | null;
-    /** In the order of the first pass. */
+    /** The zones stand in the order of the first passes. */
     employeesVisitedEntitys: number[];
   };
-  /** By the key of the day. Where nobody has any, no row has this. */
+  /** The days stand under their keys. Where nobody has any, no row has this. */
   eventsByDate?: Record<number, DayRecord | LockDay>;
 }
 

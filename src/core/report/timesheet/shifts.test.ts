@@ -18,8 +18,12 @@ const DAY = Date.UTC(2024, 2, 5);
 function hours(from: string, to: string, lunch = "00:00-00:00"): WorkingHours {
   const [lunchFrom = "", lunchTo = ""] = lunch.split("-");
   return {
-    ...{ dayStartTime: timeOfDay(from), dayEndTime: timeOfDay(to), startLate: 600_000, endEarly: 0 },
-    ...{ lunchStartTime: timeOfDay(lunchFrom), lunchEndTime: timeOfDay(lunchTo) },
+    dayStartTime: timeOfDay(from),
+    dayEndTime: timeOfDay(to),
+    startLate: 600_000,
+    endEarly: 0,
+    lunchStartTime: timeOfDay(lunchFrom),
+    lunchEndTime: timeOfDay(lunchTo),
   };
 }
 
@@ -170,14 +174,21 @@ test("where only work zones count, the stays in them are added up", async () => 
     stricklyByEntity: { 1: 0, 3: 0 },
   });
   expect(await recordOf(day, ["in 09:00 2"], [1])).toMatchObject({
-    ...{ firstEventTime: null, floating: 0, stricly: 0, stricklyByEntity: {}, imperfections: 9 * hour },
-    ...{ lateness: null, earlyDepartures: null },
+    firstEventTime: null,
+    floating: 0,
+    stricly: 0,
+    stricklyByEntity: {},
+    imperfections: 9 * hour,
+    lateness: null,
+    earlyDepartures: null,
   });
   expect(await recordOf(night, ["out 08:00, in 20:00"], [1])).toMatchObject({
     stricly: 12 * hour,
     stricklyByEntity: { 1: 12 * hour },
   });
   expect(await recordOf(night, ["in 09:00, in 10:00 2, out 18:00"], [1])).toMatchObject({
-    ...{ lastEventTime: 9 * hour, stricly: null, stricklyByEntity: {} },
+    lastEventTime: 9 * hour,
+    stricly: null,
+    stricklyByEntity: {},
   });
 });

@@ -7,9 +7,9 @@ import type { Work } from "./shifts.ts";
 
 interface Rates {
   rateFlag: number;
-  /** As it was entered. */
+  /** The rate as it was entered. */
   generalRate?: number | string;
-  /** By employee. */
+  /** The rates stand under the ids of the employees. */
   personalRates: ReadonlyMap<number, number | null>;
   zoneRates: ReadonlyMap<number, number | null>;
 }

@@ -11,7 +11,7 @@ export interface TimesheetReport {
   /** The keys of the days, the latest first. */
   calendar: number[];
   employees: TimesheetRow[];
-  /** With the people on other pages. */
+  /** The number includes the people on other pages. */
   recordsTotal: number;
 }
 

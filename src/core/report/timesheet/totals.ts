@@ -1,7 +1,7 @@
 import type { DayRecord, Pay, TimeByZone } from "../types.ts";
 
 /** The figures of one person over all days. Who didn't pass any door has no times. */
-export interface Totals extends Partial<Pay> {
+interface Totals extends Partial<Pay> {
   stricly: number | null;
   floating: number | null;
   /* Only people with a department have these. */

@@ -183,7 +183,7 @@ function headTemplate({ controller, now }: Card) {
         <i class="fe fe-download"></i>${texts.importData}
       </button>
       <button
-        class="btn j-clear-memory"
+        class="btn"
         type="button"
         data-tip=${texts.clearMemoryHint}
         @click=${({ currentTarget }: Event) =>

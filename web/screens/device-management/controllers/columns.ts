@@ -96,7 +96,7 @@ function stateCell({ status, busy, errorMsg, isStillLocked, time }: ControllerRe
     </div>
     ${isStillLocked ? html`<div class="still-locked">${LANG_FILE.controllers.stillLocked}</div>` : nothing}
     ${busyText ? html`<div>${busyText}</div>` : nothing}
-    ${time ? html`<div class="cell-time">${doorTimeText(time.stamp)}</div>` : nothing}
+    ${time ? html`<div>${doorTimeText(time.stamp)}</div>` : nothing}
   `;
 }
 

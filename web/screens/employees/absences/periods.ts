@@ -38,7 +38,7 @@ export function periodsTable(periods: readonly Period[], buttons?: unknown) {
     const { icon, tint } = lookOf(period);
     return html`
       <tr class=${tint} data-num=${place}>
-        <td class="absence-icon"><i class="fe fe-${icon}"></i></td>
+        <td><i class="fe fe-${icon}"></i></td>
         ${periodFacts(period).map(([label, text]) => html`<td data-title=${label}>${text}</td>`)}
         ${buttons ? html`<td class="cell-actions">${buttons}</td>` : nothing}
       </tr>
