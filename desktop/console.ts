@@ -10,7 +10,7 @@ const ANSI_REGEXP = new RegExp(`${ESCAPE}\\[[\\d;?]*[A-Za-z]`, "g");
 /** Keeps the last lines that the process printed, and shows them in a window of their own. */
 export class Console {
   private readonly lines: ConsoleLine[] = [];
-  /** Not yet sent to the window. */
+  /** What the window hasn't got yet. */
   private pending: ConsoleLine[] = [];
   private consoleWindow?: ShellWindow;
   /** The window has fetched the history and takes new lines. */
@@ -94,7 +94,7 @@ export class Console {
     this.pending = [];
   }
 
-  /** In one step, so that no line is lost between the history and the first batch, and none comes twice. */
+  /** Hands out all in one step, so that no line is lost between the history and the first batch, and none comes twice. */
   private history(): ConsoleLine[] {
     this.pending = [];
     this.consoleReady = true;

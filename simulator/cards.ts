@@ -12,7 +12,7 @@ interface CardLayout {
 
 export interface Card {
   readonly cell: number;
-  /** In hexadecimal, 6 digits for a code of three bytes, 12 for a longer one. */
+  /** The code in hexadecimal: it has 6 digits for three bytes, and 12 for more. */
   readonly number: string;
   readonly access: string;
   readonly raw: string;

@@ -76,7 +76,7 @@ async function main(): Promise<void> {
   else await obey(site);
 }
 
-/** In a terminal: a prompt, and answers for reading. */
+/** Talks with somebody at a terminal, who gets a prompt, and answers for reading. */
 async function talk(site: Site): Promise<void> {
   const { text } = await execute(site, "site");
   process.stdout.write(`${text}\n`);

@@ -9,7 +9,7 @@ import { Registers } from "./registers.ts";
 import { holds, ZONE_SIZE } from "./timeZone.ts";
 
 export interface ControllerOptions {
-  /** On the bus, 2 to 105. */
+  /** Its address on the bus, from 2 to 105. */
   readonly address: number;
   readonly serial: number;
   /** The type byte, 0x25 unless given. */
@@ -30,7 +30,7 @@ type Verdict = "admitted" | "denied" | "unknown";
 type Absence = "gone" | "mute" | "silent";
 
 export interface ControllerStatus {
-  /** In seconds: how long the lock opens, and how long it waits for the door to open and to close. */
+  /** How many seconds the lock opens, and how many it waits for the door to open and to close. */
   readonly lockTimes: number[];
   readonly clock: string;
   readonly blockMode: "normal" | "block" | "free" | "wait";
@@ -50,7 +50,7 @@ export const Operation = {
   security: 0x14,
   block: 0x16,
 } as const;
-/** Those that take new firmware over the bus. */
+/** The types that take new firmware over the bus. */
 const LOADABLE_TYPES = [0x24, 0x25, 0x2b, 0x2f];
 const BLOCK_MODES = ["normal", "block", "free", "wait"] as const;
 const FIRE_ON = 0x73;

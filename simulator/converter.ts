@@ -73,7 +73,7 @@ export class Converter {
     this.controllers = controllers.map((options) => new Controller(options, now, complain));
   }
 
-  /** As the device itself writes it. */
+  /** The number as the device itself writes it. */
   get serialText(): string {
     return String(this.serial).padStart(5, "0");
   }
@@ -189,7 +189,7 @@ export class Converter {
   }
 }
 
-/** As many controllers as wanted, of four kinds that take turns. Those of each converter have numbers of their own. */
+/** Makes as many controllers as wanted, of four kinds that take turns. Those of each converter have numbers of their own. */
 export function mixedControllers(count: number, converterSerial = SERIAL): ControllerOptions[] {
   const site = (converterSerial - SERIAL + MOST_SITES) % MOST_SITES;
   const firstSerial = FIRST_CONTROLLER_SERIAL + site * MOST_CONTROLLERS;

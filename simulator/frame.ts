@@ -2,7 +2,7 @@ import { HEADER_BYTE, REPLY_ORDER, REQUEST_ORDER } from "../src/core/protocol/wi
 
 /** Something that came in on a line. Text requests and damaged frames have only their bytes and the command. */
 export interface Request {
-  /** As received, with the terminator. */
+  /** All that was received, with the terminator. */
   readonly bytes: Buffer;
   readonly command: number;
   readonly id?: number;

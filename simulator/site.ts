@@ -55,7 +55,7 @@ export class Site {
     this.#converter.mode = mode;
   }
 
-  /** Of the converter. */
+  /** The firmware that the converter has. */
   get firmware(): Firmware {
     return this.#converter.firmware;
   }
@@ -78,7 +78,7 @@ export class Site {
     return this.#lines;
   }
 
-  /** By bus address or serial number. */
+  /** Finds a controller by its bus address or its serial number. */
   controller(name: number): Controller {
     const found =
       this.controllers.find(({ address }) => address === name) ??

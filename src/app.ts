@@ -53,7 +53,7 @@ export class App {
     return systemLog.stop();
   }
 
-  /** Before the process ends. */
+  /** Brings everything to a safe place before the process ends. */
   async finish(): Promise<void> {
     await this.stopLogs();
     await models.connection?.gather();

@@ -10,7 +10,7 @@ export interface Login {
 }
 
 export interface ConsoleLine {
-  /** Of the error output. */
+  /** Whether it belongs to the error output. */
   err: boolean;
   text: string;
 }

@@ -26,7 +26,7 @@ export const errorHandlerMiddle: ErrorRequestHandler = (passed, request, respons
 };
 
 /**
- * For everything that is sent as JSON. An exception never leaves the server: a database error carries its statement
+ * Sees everything that is sent as JSON. No exception leaves the server: a database error carries its statement
  * with the values, password hashes among them. The browser gets an empty record, the log the rest.
  */
 export function keepErrors(_key: string, value: unknown): unknown {

@@ -5,7 +5,7 @@ const MOST = 10_000;
 
 /** Who is logged in, in the memory of the server. When there are too many, the one goes that was used the longest ago. */
 export class Sessions extends Store {
-  /** In the order of their last use. Each reader gets a record of its own. */
+  /** The sessions in the order of their last use. Each reader gets a record of its own. */
   private readonly kept = new Map<string, string>();
 
   constructor(private readonly most = MOST) {

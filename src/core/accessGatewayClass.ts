@@ -23,7 +23,7 @@ const LATE_MS = 5000;
 /** An event that has failed so often while the database works fails for its own sake. */
 const MOST_ATTEMPTS = 3;
 
-/** Until a database that takes nothing is tried again. */
+/** A database that takes nothing is tried again after so many ticks. */
 const REST_TICKS = 20;
 
 const WITH_EMPLOYEE = "EVENT_ENVOKED_EMPLOYEE_HANDLER";

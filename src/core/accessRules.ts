@@ -6,19 +6,19 @@ import { TypeAccess } from "./identifierClass.ts";
 export interface ZoneRule {
   /** "ever", "never" or "schedule". */
   accessTypeSource: string | null;
-  /** Of "schedule": a bit for each period of the zone. */
+  /** For "schedule" it has a bit for each period of the zone. */
   activePeriodMask: number | null;
   /** The department whose rule it is. */
   departmentId: number | null;
 }
 
-/** By the ids of the zones. Where somebody has no rule, the doors don't know the cards. */
+/** The rules of one person by the ids of the zones. Where there is none, the doors don't know the cards. */
 export type ZoneRules = ReadonlyMap<number, ZoneRule>;
 
 type Person = Pick<FullEmployee, "accessTypeSource" | "parameters" | "departmentsInfo">;
 type Department = Person["departmentsInfo"][number];
 
-/** In what the two ways to read rules differ. */
+/** What the two ways to read rules differ in. */
 interface Reading {
   /** Whether all departments of somebody count together, or only the first. */
   joinsDepartments: boolean;
@@ -30,10 +30,10 @@ interface Reading {
   ofTwo: "earlier" | "later";
 }
 
-/** For the lists of all cards. */
+/** The lists of all cards are made this way. */
 export const wholeReading: Reading = { joinsDepartments: true, heedsChoice: true, ofTwo: "later" };
 
-/** For cards that have changed or come back. */
+/** Cards that have changed or come back are treated this way. */
 export const singleReading: Reading = {
   joinsDepartments: false,
   heedsChoice: false,

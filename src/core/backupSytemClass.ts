@@ -48,7 +48,7 @@ export class BackupSystemClass {
     }, reported);
   }
 
-  /** Until the state or the server is changed again, whatever the settings say. */
+  /** Whatever the settings say now, this holds until they are changed or the server starts anew. */
   start(): BasicResponse<undefined> {
     return this.task.start() ? ok("Start cron Dump Task Schedule done ok.") : notScheduled();
   }

@@ -92,7 +92,7 @@ export class ConvertorClass {
     readonly services: ControllerServices,
     public line: LineRecord,
     public info: ConverterDescription = {},
-    /** Of a converter that dialled in. */
+    /** The socket of a converter that dialled in. */
     socket?: Socket,
   ) {
     this.client = build(line, socket);
@@ -246,7 +246,7 @@ export class ConvertorClass {
     return updateControllerFirmware(this, controllerId, file, fileName);
   }
 
-  /** With the serial number of the device that sits on the port, pauses the converter; without, lets it go on. */
+  /** Given the serial number of the device that sits on the port, it pauses the converter. Without one it lets it go on. */
   async setDeviceMismatch(serial?: string): Promise<BasicResponse> {
     const before = this.deviceMismatch;
     if (serial === undefined) {

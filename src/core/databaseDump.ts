@@ -11,7 +11,7 @@ import type { IncomingEvent } from "./accessGatewayClass.ts";
 import { modelOf, tableImport } from "./exchange/tables.ts";
 import { Refusal } from "./outcome.ts";
 
-/** For everything that leaves the system as a file. Only its owner may look into it. */
+/** The folder for everything that leaves the system as a file. Only its owner may look into it. */
 export function exportFolder(): string {
   const folder = join(runtimeDir(), "export");
   mkdirSync(folder, { recursive: true, mode: 0o700 });

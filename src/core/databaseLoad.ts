@@ -20,7 +20,7 @@ const loads = new Turns();
 /** What the last load has left to do: the next one waits for it. */
 let newBeginning: Promise<unknown> = Promise.resolve();
 
-/** For work that keeps ids over several steps: a load in between would put other rows in their places. */
+/** Runs work that keeps ids over several steps: a load in between would put other rows in their places. */
 export function besideNoLoad<T>(work: () => Promise<T>): Promise<T> {
   return loads.take("load", work);
 }

@@ -101,7 +101,7 @@ export class DbMaintenanceClass {
       }
       const done = { startTime: run.startTime, endTime: Date.now(), user, results };
       await this.save(done);
-      // Not before: until it is stored the run goes on, and nothing both runs and is done.
+      // This comes last: until it is stored the run goes on, and nothing both runs and is done.
       this.lastRun = done;
       return ok("DB maintenance done", done);
     } finally {
@@ -175,7 +175,7 @@ function alreadyRunning(): BasicResponse<never> {
   return failure("ERROR_INVALID_ACCESS", "DB maintenance already in progress");
 }
 
-/** Of the run before the server was started. */
+/** Reads what is stored of the last run before the server was started. */
 function parsed(stored: unknown): LastRun | null {
   try {
     return JSON.parse(String(stored));

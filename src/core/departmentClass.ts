@@ -162,7 +162,7 @@ export class DepartmentClass {
     });
   }
 
-  /** All or nothing, with the notice for the doors. */
+  /** Stores all or nothing, with the notice for the doors. */
   private save<T>(step: string, body: () => Promise<BasicResponse<T>>): Promise<BasicResponse<T>> {
     return logged(step, () => this.models.connection.save(body));
   }

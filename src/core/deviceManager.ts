@@ -27,10 +27,10 @@ export type { ConverterEntry } from "./deviceManager/pool.ts";
 /** How often devices are looked for; 0 leaves that out. */
 const DEF_SERCH_INTEREVAL = Number(process.env.DEF_SERCH_INTEREVAL ?? 5000);
 
-/** In milliseconds: how soon the table has what the doors have been told or have acknowledged. */
+/** So many milliseconds later the table has what the doors have been told or have acknowledged. */
 const STORING_INTERVAL = 1000;
 
-/** In milliseconds, for whoever has changed the mode. */
+/** Whoever has changed the mode waits no longer for the table than so many milliseconds. */
 const LONGEST_STORING = 2000;
 
 /** Owns the converters of the running system, and holds the mode of the whole site. */

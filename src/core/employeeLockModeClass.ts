@@ -8,7 +8,7 @@ import { ModuleLog } from "./moduleLog.ts";
 /** Whether an employee's cards are out of the controllers for a period, or nothing is to be done for it. */
 const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
 
-/** As the table has them. */
+/** The numbers that stand for them in the table. */
 const substatuses: Record<LockPeriodState, number> = { ACTIVE: 1, WAITING: 2, COMPLETED: 3, BLOCKED: 4 };
 
 const DELETED = 2;
@@ -24,7 +24,7 @@ export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & { substatus: LockP
 
 const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
 
-/** By the ids of the employees: each change relies on the periods that it has found. */
+/** The changes for one employee come one after another: each relies on the periods that it has found. */
 const changes = new Turns();
 
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */

@@ -32,7 +32,7 @@ export { connectWorkerToDepartment } from "./employees/belongings.ts";
 type OwnFields = "shortName" | "personalNumber" | "position" | "comment" | "description" | "sex" | "isGuest";
 
 /** What the editor of people sends. Of what is missing, somebody who is known keeps what is stored. */
-export interface SentEmployee extends Partial<Pick<EmployeeRow, OwnFields>> {
+interface SentEmployee extends Partial<Pick<EmployeeRow, OwnFields>> {
   fullName?: string;
   birthdayUnixTime?: number | null;
   personalRate: number;
@@ -42,7 +42,7 @@ export interface SentEmployee extends Partial<Pick<EmployeeRow, OwnFields>> {
   identifiers?: HeldCards;
 }
 
-export interface NewEmployee extends SentEmployee {
+interface NewEmployee extends SentEmployee {
   fullName: string;
   periodsLockMode?: LockPeriodInput[];
 }
@@ -215,7 +215,7 @@ export class EmployeesClass {
     });
   }
 
-  /** For pickers: everybody who isn't removed, or the guests among them. */
+  /** Pickers offer everybody who isn't removed, or the guests among them. */
   getEmployeesShortInfo(view: string) {
     return this.models.Employee.readShortData(null, view === "guests" ? { where: { isGuest: true } } : null);
   }

@@ -45,7 +45,7 @@ export function refusal(
   return failure(status, text, { name, values } satisfies FirmwareRefusal);
 }
 
-/** Of anything that has been thrown on the way. */
+/** Makes a refusal of anything that has been thrown on the way. */
 export function refusalOf(thrown: BasicResponse | Error): FirmwareRefusal {
   const given = "data" in thrown ? (thrown.data as Partial<FirmwareRefusal> | undefined) : undefined;
   const { name, values } = given ?? {};

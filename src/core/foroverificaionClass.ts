@@ -16,7 +16,7 @@ import { type FVSnaphot, snapshotOf } from "./photoVerification/snapshot.ts";
 
 export type { FVSnaphot } from "./photoVerification/snapshot.ts";
 
-/** Answers the HTTP status with which a handshake is refused. Asked again later, whether its session still holds. */
+/** Answers the HTTP status with which a handshake is refused. It is asked again later, whether the session still holds. */
 export type Guard = (handshake: IncomingMessage) => Promise<number | undefined>;
 
 const GUARD_INTERVAL_MS = 1000;

@@ -10,7 +10,7 @@ import {
 
 type Writer = Pick<VantelClient, "props" | "write">;
 
-/** By what the line leads to, which all runs on it share. */
+/** The id of the last request, by what the line leads to: all runs on it share that. */
 const lastIds = new WeakMap<VantelClient["props"], number>();
 
 /** Ids of one line come round after 255 requests: a late reply must not pass for the one that is awaited. */

@@ -26,13 +26,13 @@ export class ModuleLog {
     return message;
   }
 
-  /** To the console and the daily file, in special cases at another level than the catalogue's. */
+  /** Writes to the console and the daily file, in special cases at another level than the catalogue's. */
   console(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
     const entry = this.entry(subModule, SystemMessage[key].message + details);
     __ResponseAction.consoleLog(key, { ...entry, facility });
   }
 
-  /** To the system journal, likewise. */
+  /** Writes to the system journal, likewise. */
   journal(subModule: string, key: MessageKey, details = "", facility?: Facility): void {
     const message = __ResponseAction.makeByProps(key, { module: this.module, subModule, user: this.user });
     message.updateMessage(message.message + details);
@@ -40,7 +40,7 @@ export class ModuleLog {
     __ResponseAction.systemLog(message);
   }
 
-  /** To all three. */
+  /** Writes to all three. */
   report(subModule: string, key: MessageKey, details = ""): void {
     this.journal(subModule, key, details);
     this.console(subModule, key, details);
@@ -77,7 +77,7 @@ export class ModuleLog {
     __ResponseAction.consoleLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
   }
 
-  /** The same, and to the system journal. */
+  /** Does the same, and writes to the system journal. */
   reportFault(subModule: string, caught: unknown): void {
     __ResponseAction.systemLog("UNEXPTED_ERROR", this.entry(subModule, textOf(caught)));
     this.fault(subModule, caught);

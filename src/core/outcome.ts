@@ -51,7 +51,7 @@ export function labelled(values: Record<string, unknown>): string {
     .join("");
 }
 
-/** To be labelled, with what else the message names. */
+/** What is to be labelled, with whatever else the message names. */
 export function reasonOf({ status, message }: BasicResponse) {
   return { STATUS: status, MESSAGE: message };
 }

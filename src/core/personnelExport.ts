@@ -31,7 +31,7 @@ export function exportWorkers(models: Models, format: "json" | "xml"): Promise<B
   );
 }
 
-/** The same as a sheet, with a row for each card. */
+/** Writes the same as a sheet, with a row for each card. */
 export function exportWorkersInfoCsvOrXlsx(
   models: Models,
   format: "csv" | "xlsx",
@@ -39,9 +39,14 @@ export function exportWorkersInfoCsvOrXlsx(
   return written(models, "workers-", format, (people, output) => {
     const sheet = workersSheet(people);
     if (format === "xlsx") {
-      const author = { creator: AUTHOR, lastModifiedBy: AUTHOR };
-      const dates = { created: FIRST_RELEASE, lastPrinted: FIRST_RELEASE, modified: new Date() };
-      return writeWorkbook(output, { ...author, ...dates }, [sheet]);
+      const properties = {
+        creator: AUTHOR,
+        lastModifiedBy: AUTHOR,
+        created: FIRST_RELEASE,
+        lastPrinted: FIRST_RELEASE,
+        modified: new Date(),
+      };
+      return writeWorkbook(output, properties, [sheet]);
     }
     const columns = sheet.columns.map(({ title }) => title);
     const cast = { date: (date: Date) => date.toISOString(), boolean: String };
@@ -92,7 +97,7 @@ async function* xmlOf(people: People): AsyncGenerator<string> {
   yield "\n</root>";
 }
 
-/** Without ids, which are others elsewhere, and without rules and departments. */
+/** What another system can use of a person: no ids, which are others there, and neither rules nor departments. */
 function workerOf({ id, parameters, selectedDepartments, departmentsInfo, ...person }: DetailedEmployee) {
   const identifiers = person.identifiers.map(({ id, employeeId, identifierTypeId, ...card }) => ({
     ...card,

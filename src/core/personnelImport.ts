@@ -1,5 +1,5 @@
 import type { NewEmployee } from "../models/employee.ts";
-import { models } from "../models/index.ts";
+import type { Models } from "../models/registry.ts";
 import { isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
@@ -21,15 +21,21 @@ export type { FileKind } from "./personnel/readers.ts";
 /** Files could name any other, which the next change of the photo would delete. */
 const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
 
+/** A file of people that somebody sends. The system journal tells of it under the `subModule`. */
+interface SentFile {
+  kind: FileKind;
+  path: string;
+  subModule: string;
+  login: string;
+}
+
 /**
  * Begins to add the people of a file, and answers a report that is complete when everybody is there. The system journal tells
  * how it ends, too.
  */
 export async function importPersonnel(
-  kind: FileKind,
-  path: string,
-  subModule: string,
-  login: string,
+  models: Models,
+  { kind, path, subModule, login }: SentFile,
 ): Promise<Outcome & { data?: Promise<ImportReport> | FileFault }> {
   const records: FileRecord[] | FileFault | undefined = await readFile(kind, path);
   if (!records) return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
@@ -37,7 +43,7 @@ export async function importPersonnel(
     const details = labelled({ MESSAGE: textOfFault(records) });
     return { key: "IMPORT_DATA_ERROR_INVALID_DATA", details, data: records };
   }
-  const people = new PersonnelImport(new ImportLog(subModule, login));
+  const people = new PersonnelImport(models, new ImportLog(models, subModule, login));
   return { key: "IMPORT_DATA_START_OK", data: people.importWorkerData(records) };
 }
 
@@ -46,7 +52,10 @@ class PersonnelImport {
   private readonly report = new ImportReport();
   private readonly departments = new Map<string, number>();
 
-  constructor(private readonly log: ImportLog) {}
+  constructor(
+    private readonly models: Models,
+    private readonly log: ImportLog,
+  ) {}
 
   /** It never rejects. */
   async importWorkerData(records: readonly FileRecord[]): Promise<ImportReport> {
@@ -90,14 +99,15 @@ class PersonnelImport {
     const membership =
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
-    const added = await models.connection.save(async () => {
-      const created = unwrap(await models.Employee.add({ ...(person as NewEmployee), imgDist }));
+    const { Employee, connection } = this.models;
+    const added = await connection.save(async () => {
+      const created = unwrap(await Employee.add({ ...(person as NewEmployee), imgDist }));
       const { id } = created;
       this.log.person(id, "EMPLOYEE_ADD_OK", created);
       // A card whose holder has no rules yet would reach no door.
-      if (membership) await connectWorkerToDepartment(models, id, [membership], this.log.login);
+      if (membership) await connectWorkerToDepartment(this.models, id, [membership], this.log.login);
       const cards = { new: [identifiers ?? []].flat() };
-      return ok("The person is there", await attachIdentifiersToWorker(id, cards, this.log));
+      return ok("The person is there", await attachIdentifiersToWorker(this.models, id, cards, this.log));
     });
     if (!isOk(added))
       return added.status === "ERROR_ALREADY_EXIST" ? { reason: "namesake" } : becauseOf(added);
@@ -108,7 +118,8 @@ class PersonnelImport {
   /** It throws what keeps the department from being made, as a result. */
   private async departmentOf(department: NewDepartment): Promise<number> {
     const { name } = department;
-    const id = this.departments.get(name) ?? unwrap(await departmentOf(department, this.log.login));
+    const id =
+      this.departments.get(name) ?? unwrap(await departmentOf(this.models, department, this.log.login));
     this.departments.set(name, id);
     return id;
   }

@@ -113,7 +113,7 @@ type LogArguments =
   | [key: string, fields: MessageFields]
   | [key: string, module: string, subModule: string, user: string, text?: string | null];
 
-/** From which level on the console shows what a module says. The access rules have a setting of another name. */
+/** Tells from which level on the console shows what a module says. The access rules have a setting of another name. */
 export function consoleLevelOf(module: string): number {
   const name = module === "EMPLOYEE_MANAGMENT" ? "EMPLOYEE_MANGEMENT_HANDLER" : module;
   return checkLogLevel(process.env[`${name}_LOG_LEVEL`]);
@@ -157,7 +157,7 @@ export class ResponseActionClass {
     return new SMess(entry, props);
   }
 
-  /** To the console and the daily file. */
+  /** Writes to the console and the daily file. */
   consoleLog(...args: LogArguments): void {
     const { key, module, subModule, user, message, facility } = fieldsOf(args);
     const entry = this.entryOf(key);
@@ -170,7 +170,7 @@ export class ResponseActionClass {
     else log.error("Warrnin not set facility", level, key);
   }
 
-  /** To the system journal in the database. */
+  /** Writes to the system journal in the database. */
   systemLog(...args: LogArguments): void {
     const { key, module, subModule, user, message, facility } = fieldsOf(args);
     const known = this.entryOf(key);
@@ -182,12 +182,12 @@ export class ResponseActionClass {
     );
   }
 
-  /** To the history of a person. The history writes nothing without one. */
+  /** Writes to the history of a person, or nothing without one. */
   employeeLog(key: string, data: unknown, userLogin: string, employeeId: number | null): void {
     this.onceStored(() => this.histories.EmployeeLog?.add(key, data, userLogin, employeeId || null));
   }
 
-  /** To the history of a card. */
+  /** Writes to the history of a card. */
   identifierLog(
     key: string,
     data: unknown,

@@ -37,7 +37,7 @@ const pages = {
 
 type Page = keyof typeof pages;
 
-/** In the bar itself. */
+/** An entry in the bar itself. */
 function link(page: Page, icon: string): Menu {
   return { [page]: { icon: markup(icon), href: pages[page] } };
 }

@@ -26,7 +26,7 @@ export class SystemSettingClass {
     return this.props.value;
   }
 
-  /** For those who don't need to know whether it worked. */
+  /** Serves those who don't need to know whether it worked. */
   set v(value: SettingValue) {
     void attempt(() => this.set(value));
   }

@@ -30,12 +30,12 @@ export class SystemLogClass implements SystemLogQueues {
 
   constructor(private readonly models: Models) {}
 
-  /** For the daily file. */
+  /** Takes an entry for the daily file. */
   push(entry: LogEntry | null): void {
     this.logsMap.add(entry);
   }
 
-  /** For the system journal. */
+  /** Takes an entry for the system journal. */
   pushToDb(entry: LogEntry | null): void {
     this.logsMapToDb.add(entry);
   }

@@ -10,7 +10,7 @@ const log = new Log("CONTROLLER_MEMORY", process.env.MODELS_LOG_LEVEL);
 /** The access that a card has at one controller. */
 export interface CardRule {
   accessTypeSource: "ever" | "never" | "schedule";
-  /** Of "schedule": a bit for each period of the zone. */
+  /** For "schedule" it has a bit for each period of the zone. */
   activePeriodMask: number | null;
 }
 
@@ -130,7 +130,7 @@ export class ControllerMemory extends Model<Columns> {
     }, errorFromModel);
   }
 
-  /** Of the cards in controllers those whose validity is over, or whose owners are among these. */
+  /** Finds the cards in controllers whose validity is over, or whose owners are among these. */
   findEnded(
     employeeIds: readonly number[],
     now: number,

@@ -53,7 +53,7 @@ export class ControllerSyncLog extends Model<Columns> {
   readonly MODE = SYNC_LOG_MODE;
   readonly ACTION = SYNC_LOG_ACTION;
 
-  /** By controller. The synchronisation page asks for it four times a second. */
+  /** The last success of each controller. The synchronisation page asks for them four times a second. */
   private lastSuccess = new Map<number, LastSuccess>();
   /** Once it is done, the map lacks no controller. */
   private loading?: Promise<Map<number, LastSuccess>>;

@@ -30,13 +30,13 @@ const columns = {
   state: string({ required: true }),
   /** A host, or the path of a serial port. */
   address: string({ required: true, refuse: ifEmpty("address") }),
-  /** Of a serial line, the baud rate. */
+  /** A serial line has its baud rate here. */
   port: integer({ required: true, refuse: ifEmpty("port") }),
   connType: string({ required: true }),
   type: string(),
   /** The device's own number. Several may have the same, or none. */
   serial: string(),
-  /** Of the USB adapter, by which a device is recognised on another port. */
+  /** The number of the USB adapter, by which a device is recognised on another port. */
   usbSerial: string(),
   firmwareVersion: string(),
   mode: string(),

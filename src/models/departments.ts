@@ -39,7 +39,7 @@ export interface DepartmentRecord extends DepartmentWithHours {
   parameters: ParameterRow[];
 }
 
-/** In a list. A department can have a rule for each zone: all of them together are megabytes that few need. */
+/** A department in a list. It can have a rule for each zone: all of them together are megabytes that few need. */
 export type ListedDepartment = DepartmentWithHours & Partial<DepartmentRecord>;
 
 /** What the department editor sends: the kind of access comes with the access settings. */

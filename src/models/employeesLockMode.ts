@@ -119,7 +119,7 @@ export class EmployeesLockMode extends ExchangeableModel<Columns> {
     });
   }
 
-  /** Whose cards must open no door at this time. */
+  /** Finds the people whose cards must open no door at this time. */
   findLocked(now: number): Promise<BasicResponse<number[]>> {
     return attempt(async () => {
       const inForce = { status: true, deleteStatus: notDeleted, dateFrom: { [Op.lte]: now } };

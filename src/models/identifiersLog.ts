@@ -44,7 +44,7 @@ const given = [
 /** These name who had the card until then. */
 const takenBack = ["IDENTIFIER_DELETE_EMPLOYEE_OK", "GUEST_PICK_UP_IDENTIFIER_OK", "IDENTIFIER_DELETE_OK"];
 
-/** Whose card it was at some time. */
+/** Somebody whose card it was at some time. */
 interface FormerHolder {
   employeeId: number | null;
   /** Somebody has given it or taken it back since. */

@@ -5,7 +5,7 @@ import { defineTable } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
-  /** Within its controller: 1 or 2. */
+  /** Its number within its controller: 1 or 2. */
   number: integer(),
   /** Bit 0 Monday to bit 6 Sunday. */
   days: integer(),

@@ -15,7 +15,7 @@ const columns = {
   id: primaryKey(),
   /** Whether the time in the zone is work: "yes", "no" or "department". */
   isWorkZone: string(),
-  /** Of a "schedule" rule: bit n stands for the zone's period at position n, by id. */
+  /** In a "schedule" rule, bit n stands for the zone's period at position n, by id. */
   activePeriodMask: integer(),
   /** "ever", "never", "schedule" or "department". */
   accessTypeSource: string(),

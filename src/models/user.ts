@@ -14,7 +14,7 @@ const refuseNul = (login: unknown) =>
 
 const columns = {
   id: primaryKey(),
-  /** In lower case. A removed account keeps it, so that nobody else ever gets it. */
+  /** The login is in lower case. A removed account keeps it, so that nobody else ever gets it. */
   login: string({ required: true, unique: true, refuse: refuseNul }),
   password: string({ required: true }),
   fullName: string(),
@@ -136,7 +136,7 @@ export class User extends ExchangeableModel<Columns> {
     }, done);
   }
 
-  /** For the load of a whole database, once its transaction has ended: until then others read the old accounts. */
+  /** The load of a whole database calls it when its transaction has ended: until then others read the old accounts. */
   forgetSenders(): void {
     this.changes++;
     this.senders.clear();
@@ -290,7 +290,7 @@ export class User extends ExchangeableModel<Columns> {
     try {
       return await this.table.update(values, { id });
     } finally {
-      // Also after a failure: the change may be stored all the same.
+      // This holds after a failure, too: the change may be stored all the same.
       this.changes++;
       this.senders.delete(id);
     }

@@ -42,7 +42,7 @@ export class utcTimeZone extends ExchangeableModel<Columns> {
     return result;
   }
 
-  /** In milliseconds. A whole bus of controllers asks at once, and shares one look-up. */
+  /** Answers milliseconds. A whole bus of controllers asks at once, and shares one look-up. */
   getGMTOffset(id: number): Promise<BasicResponse<number>> {
     const lookUp = this.lookUps.get(id) ?? this.lookUp(id).finally(() => this.lookUps.delete(id));
     this.lookUps.set(id, lookUp);

@@ -3,7 +3,7 @@ import { Model } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
-  /** From the access gateway, in the order in which the events came. */
+  /** The access gateway gives it, in the order in which the events came. */
   id: primaryKey(),
   event: json<object>()({ required: true }),
 };

@@ -31,7 +31,7 @@ router.get(
   }),
 );
 
-/** Of everybody, or of some. */
+/** The last accesses of everybody, or of some. */
 function lastAccesses(gateway?: Pick<AccessGateWayClass, "userMap">, employees?: number[]): LastAccess[] {
   const accesses = gateway?.userMap ?? new Map<number, LastAccess>();
   const entries = employees ? employees.flatMap((id) => accesses.get(id) ?? []) : [...accesses.values()];

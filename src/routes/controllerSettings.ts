@@ -146,7 +146,7 @@ interface ToldLockTimes {
   lockTimeParamsReadAt?: number;
 }
 
-/** As the controller has just told them, or else the last that were read or written. */
+/** The times that the controller has just told, or else the last that were read or written. */
 function toldLockTimes({ lastLockParams }: Controller, areFresh: boolean): ToldLockTimes {
   if (!lastLockParams) return {};
   const { readAt, ...lockTimeParams } = lastLockParams;

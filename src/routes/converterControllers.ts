@@ -14,7 +14,7 @@ import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 
-/** As it is listed by the converter that found it. */
+/** A controller as the converter that found it lists it. */
 const newController = {
   ...foundDevice,
   converter: part({ id: whole }),

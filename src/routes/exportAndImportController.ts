@@ -14,7 +14,7 @@ import { uploadToDisk } from "./frame/uploads.ts";
 
 const EXPORT_AND_IMPORT = "EXPORT_AND_IMPORT";
 
-/** In which people leave the system, and come back. */
+/** The formats in which people leave the system, and come back. */
 const ownFormats = ["json", "xml", "csv"] as const;
 
 export const router = createRouter();
@@ -108,7 +108,8 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       if (!file && kind === "miravoXml") return { key: "IMPORT_DATA_ERROR_INVALID_DATA" };
       if (!file) return { key: "UNEXPTED_ERROR", text: "There is no file." };
       if (!kind || !file.originalname.endsWith(ending)) return { key: "IMPORT_DATA_ERROR_WRONG_FILE_TYPE" };
-      const outcome = await importPersonnel(kind, file.path, subModule, loginOf(request));
+      const sent = { kind, path: file.path, subModule, login: loginOf(request) };
+      const outcome = await importPersonnel(models, sent);
       return outcome.data instanceof Promise ? { ...outcome, reply: lateData } : outcome;
     }),
   );

@@ -14,7 +14,7 @@ export type Snapshot = Json<FVSnaphot>;
 /** Where a screen finds the socket. */
 export interface ScreenConnection {
   port: number | null;
-  /** As it stands in the configuration. */
+  /** The value as it stands in the configuration. */
   reconnectTimeMs: string | number;
 }
 

@@ -4,7 +4,7 @@ import { RecurringFailures } from "./recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "./response.ts";
 import { TcpClient } from "./tcpClient.ts";
 
-/** Of all proxy lines: each attempt has a client of its own. */
+/** The failures of all proxy lines: each attempt has a client of its own. */
 const failures = new RecurringFailures();
 
 /**

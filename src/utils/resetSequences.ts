@@ -19,8 +19,8 @@ const OWNED_SEQUENCES = `
   ORDER BY t.relname, a.attname`;
 
 /**
- * After rows were inserted with their ids: PostgreSQL would hand the same ones out again. No sequence moves back, since
- * that would bring up ids of deleted rows. SQLite sees to this by itself.
+ * Moves the sequences behind rows that were inserted with their ids: PostgreSQL would hand the same ones out again. None
+ * moves back, since that would bring up ids of deleted rows. SQLite sees to this by itself.
  */
 export function resetSequences(
   connection: Sequelize | null | undefined,

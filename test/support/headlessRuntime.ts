@@ -44,7 +44,6 @@ export class HeadlessRuntime implements Runtime {
   /** What the system browser and the file manager were asked for. */
   readonly opened: string[] = [];
   trayMenu: MenuItem[] = [];
-  dockMenu: MenuItem[] = [];
 
   // What happens to the program from outside.
   getReady = nothing;
@@ -148,9 +147,7 @@ export class HeadlessRuntime implements Runtime {
       },
     };
   }
-  setDockMenu(items: MenuItem[]): void {
-    this.dockMenu = items;
-  }
+  setDockMenu(): void {}
   ask(box: Box): Promise<Answer> {
     return new Promise((resolve) => {
       const answer = (button: string, isTicked = false) => {

@@ -16,7 +16,7 @@ const WIDE = { width: 1400, height: 1000 };
 
 type Picture = (scene: Scene) => Promise<Locator>;
 
-/** By the names that the guide gives them. Each brings a page into the state to show, and gives the part to show. */
+/** The pictures by their names in the guide. Each brings a page into the state to show, and gives the part to show. */
 export const pictures: Record<string, Picture> = {
   async converters({ page, company, texts }) {
     await page.setViewportSize(WIDE);
@@ -178,7 +178,7 @@ async function mark(place: Locator): Promise<void> {
   });
 }
 
-/** Into a field with a calendar, which closes again. */
+/** Types into a field with a calendar, which closes again. */
 async function type(field: Locator, text: string): Promise<void> {
   await field.fill(text);
   await field.press("Tab");

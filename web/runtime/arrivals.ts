@@ -14,7 +14,7 @@ export function together<T>(ask: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Sending a form waits for what is still to come. Whether the form is open by then. */
+/** Has the sending of a form wait for what is still to come. Answers whether the form is open by then. */
 export async function waitFor(
   arrival: Promise<unknown> | undefined,
   button: HTMLElement,

@@ -20,7 +20,7 @@ export function putOnBoard(name: "toast-board" | "line-board", message: HTMLElem
   if (board) raise(board);
 }
 
-/** To the top of whatever lies above the page. */
+/** Brings it to the top of whatever lies above the page. */
 function raise(board: HTMLElement): void {
   board.hidePopover();
   board.showPopover();

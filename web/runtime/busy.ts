@@ -37,7 +37,7 @@ export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>):
   }
 }
 
-/** For a request after which the form of its button is closed. */
+/** Does the same for a request after which the form of the button is closed. */
 export function whileSaving<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
   button.dataset.saves = "";
   return whileBusy(button, work);

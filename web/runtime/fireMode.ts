@@ -9,7 +9,7 @@ import { rename } from "./tips.ts";
 const POLL_MS = 5000;
 const FOLLOW_MS = 1000;
 
-/** For a dictionary older than the questions. */
+/** A dictionary that is older than the questions lacks them. */
 const questions = {
   confirmActivateFire: "Активировать режим пожара? Все двери и турникеты будут разблокированы.",
   confirmDeactivateFire: "Деактивировать режим пожара? Двери и турникеты вернутся к обычной работе.",
@@ -22,9 +22,9 @@ type Mode = "NORMAL" | "FIRE";
 
 interface FireState {
   mode: Mode;
-  /** In a fire: doors that haven't confirmed that they are unlocked. */
+  /** How many doors haven't confirmed in a fire that they are unlocked. */
   stillLocked?: number;
-  /** After it: doors that the server has left open when it restarted, or that haven't heard of the end. */
+  /** How many doors are still open after it: the server has restarted, or they haven't heard of the end. */
   stillEvacuated?: number;
 }
 

@@ -57,7 +57,7 @@ export class Form<R extends Readers> {
       : (Object.fromEntries(taken.map(([{ name }, value]) => [name, value])) as Values<R>);
   }
 
-  /** For what shows only once all fields are known. */
+  /** Refuses a field for what shows only once all of them are known. */
   refuse(name: keyof R & string, reason: string): void {
     markField(this.field(name), reason);
     this.field(name).focus();

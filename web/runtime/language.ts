@@ -9,7 +9,7 @@ type Dictionary = typeof en;
 export let LANG_FILE = {} as Dictionary;
 export let LANG_SYSTEM = globalThis.navigator?.language.split("-")[0] || "ru";
 export let LANG_IN_SYSTEM = ["ru", "en"];
-/** For dates, date pickers and calendars. */
+/** The language of dates, date pickers and calendars. */
 export let LOCALIZATION_LANG = "en-gb";
 
 const CHANGE_TIMEOUT_MS = 10_000;
@@ -89,7 +89,7 @@ export function languageAfterLogin(ofAccount: string | null | undefined): void {
   }
 }
 
-/** With the account of whoever is signed in. */
+/** Stores it with the account of whoever is signed in. */
 async function storeLanguage(lang: string): Promise<void> {
   const request = {
     method: "PUT",

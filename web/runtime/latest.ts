@@ -5,7 +5,7 @@ export class LatestAnswer {
   #last = 0;
   #oldest = 0;
 
-  /** For a card, a dialog or an editor: from now on only what this opening asks for counts, until the next or the end. */
+  /** Opens a card, a dialog or an editor: only what this opening asks for counts, until the next or the end. */
   open(): () => boolean {
     const opening = ++this.#last;
     this.#oldest = opening;
@@ -16,7 +16,7 @@ export class LatestAnswer {
     this.#oldest = ++this.#last;
   }
 
-  /** For a list that is asked for again and again: an answer counts unless that of a later request was taken before. */
+  /** Asks for a list once more: the answer counts unless that of a later request was taken before. */
   poll(): () => boolean {
     const request = ++this.#last;
     return () => {

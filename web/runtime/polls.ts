@@ -19,12 +19,12 @@ export async function askUntil<T, Taken>(
   }
 }
 
-/** For what a page can't do without: the data of the first answer that has any, be it a refusal. No failure is told. */
+/** Asks for what a page can't do without, until an answer has data, be it a refusal. No failure is told. */
 export function askUntilAnswered<T>(url: string): Promise<T> {
   return askUntil<T, T>({ url, method: "GET", isPoll: true }, ({ reply }) => reply?.data);
 }
 
-/** For what a form can't do without: the data of the first success. An empty list has none. */
+/** Asks for what a form can't do without, until a success has data. An empty list has none. */
 export function askUntilOk<T>(
   url: string,
   { nothing, defaultMessage }: { nothing?: T; defaultMessage?: string } = {},

@@ -2,7 +2,7 @@ import { type Field, type Reader, Refusal } from "./forms.ts";
 import { LANG_FILE } from "./language.ts";
 import { withNumbers } from "./text.ts";
 
-/** As it stands, also when it's empty. */
+/** Takes what is typed as it stands, also when it's empty. */
 export const anyText = (typed: string): string => typed;
 
 /** Blanks alone are no text. */
@@ -22,7 +22,7 @@ export function ticked(_typed: string, field: Field): boolean {
   return (field as HTMLInputElement).checked;
 }
 
-/** For a field that may be empty: nothing then, and what the reader says otherwise. */
+/** Lets a field be empty: it gives nothing then, and what the reader says otherwise. */
 export function optional<T>(reader: Reader<T>): Reader<T | undefined> {
   return (typed, field) => (typed.trim() ? reader(typed, field) : undefined);
 }

@@ -6,7 +6,7 @@ const REQUEST_TIMEOUT_MS = 10_000;
 const UPLOAD_TIMEOUT_MS = 15_000;
 
 export interface RequestParameters {
-  /** From the root of the site, without a leading slash. */
+  /** The address from the root of the site, without a leading slash. */
   url: string;
   method: "GET" | "POST" | "PUT" | "DELETE";
   /** Sent as JSON; form fields and files as what they are. */

@@ -23,7 +23,7 @@ function toggle(): void {
   nameToggle();
 }
 
-/** On this page, and in the frame in which the start page shows how the server is doing. */
+/** Changes this page, and the frame in which the start page shows how the server is doing. */
 function show(look: Record<string, string>): void {
   const frame = document.querySelector<HTMLIFrameElement>("#monitor-iframe");
   Object.assign(root, look);

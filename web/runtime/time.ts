@@ -62,7 +62,7 @@ function dateIn(timeZone?: string): Intl.DateTimeFormat {
   return formatter({ timeZone, day: "2-digit", month: "2-digit", year: "numeric" });
 }
 
-/** As workbooks have it: in Russian an hour of one digit stands alone. */
+/** Shows a time as workbooks have it: in Russian an hour of one digit stands alone. */
 function clockIn(timeZone?: string, withMilliseconds = false): Intl.DateTimeFormat {
   return formatter({
     timeZone,

@@ -33,7 +33,7 @@ type StoredAccess = Pick<ListedDepartment, "accessTypeSource" | "parameters">;
 interface Opening {
   /** What is loaded counts only while this holds. */
   isOpen: () => boolean;
-  /** Of an existing department or employee. */
+  /** The settings of an existing department or employee. */
   stored?: StoredAccess;
   /** Whether the employee has a department at first. */
   hasDepartment?: boolean;

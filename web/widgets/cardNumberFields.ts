@@ -66,7 +66,7 @@ export class CardNumberFields {
     return this.#types.value;
   }
 
-  /** At each opening: what is missing may be there by now. */
+  /** Is called at each opening: what is missing may be there by now. */
   start(): void {
     void this.#reader.start();
     if (!this.#hasTypes) void this.#loadTypes();

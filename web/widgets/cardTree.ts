@@ -30,14 +30,14 @@ interface TreeSettings<Row> {
 
 /** The records of a site as a tree of cards, which are closed at first. A reload leaves each as it is. */
 export class CardTree<Row extends TreeRecord> {
-  /** As they came last. */
+  /** The records as they came last. */
   records: ParentMap<Row> = {};
-  /** For an editor that was opened before the records have come, or come anew. */
+  /** Tells an editor that the records have come, or come anew. */
   onNews?: () => void;
   readonly #box: HTMLElement;
   readonly #answers = new LatestAnswer();
 
-  /** In the card of the list, with its buttons to open and close all. */
+  /** The list is a card with a place for the tree, and buttons to open and close all. */
   constructor(
     list: HTMLElement,
     private readonly settings: TreeSettings<Row>,

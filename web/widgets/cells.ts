@@ -47,7 +47,7 @@ export function grantedButton(route: GrantedRoute, ...button: Parameters<typeof 
   return mayCall(route) ? iconButton(...button) : nothing;
 }
 
-/** In the head of a card, which it gives all the room below the header. */
+/** Stands in the head of a card, which it gives all the room below the header. */
 export function fullscreenButton() {
   return html`
     <button class="btn btn-icon" type="button" data-toggle="card-fullscreen" aria-label=${LANG_FILE.fullscreen} data-tip>

@@ -4,7 +4,7 @@ import { html, nothing } from "lit-html";
 export interface ChoiceBar {
   /** What the choice is about, for screen readers. */
   title: string;
-  /** Of the radio buttons. */
+  /** The name of the radio buttons. */
   name: string;
   /** The values in their order, each with its text. The first one is chosen at the start. */
   choices: Record<string, string>;

@@ -29,7 +29,7 @@ export function zoneChoices(zones: ListedZone[]): Choice[] {
   }));
 }
 
-/** With "all" as the first one. */
+/** The kinds of events to choose from, with "all" as the first one. */
 export function eventTypeChoices(): Choice[] {
   return EventsTypesForFilterGlobal.map(({ type, event, color }) => ({
     id: type,

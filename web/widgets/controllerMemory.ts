@@ -9,7 +9,7 @@ import { drawDialog } from "./dialog.ts";
 /** The server answers once the work has begun; the list shows how far it has come. */
 const TIMEOUT_MS = 25_000;
 
-/** For a dictionary older than the question. */
+/** A dictionary that is older than the question lacks it. */
 const CLEAR_QUESTION =
   "Карты в памяти контроллера и журнал событий будут стёрты. Настройки (временные зоны, рабочие периоды, параметры замка) сохранятся, карты останутся в базе данных.\nСтёртые из памяти контроллера данные нельзя восстановить.\nПродолжить?";
 

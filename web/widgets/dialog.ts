@@ -6,7 +6,7 @@ interface DialogParts {
   body: unknown;
   foot?: unknown;
   isWide?: boolean;
-  /** With the button of the form, which Enter presses too. */
+  /** Gets the button of the form, which Enter presses too. */
   onSubmit?: (button: HTMLElement) => unknown;
 }
 

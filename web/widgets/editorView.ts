@@ -23,7 +23,7 @@ export class EditorView {
     return { isOpen, close: this.close };
   }
 
-  /** Once everything is there that the view shows. */
+  /** Is called once everything is there that the view shows. */
   show(view = "editor"): void {
     this.#isShown = true;
     showView(view);

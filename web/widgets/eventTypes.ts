@@ -1,7 +1,7 @@
 import { EventType, EventTypeColor } from "../../src/core/eventTypes.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
 
-/** In the order in which pickers list them. */
+/** The kinds of events in the order in which pickers list them. */
 const names = [
   "EVENT_ENTER_SUCCESS",
   "EVENT_KEY_NOT_FOUND",

@@ -1,6 +1,6 @@
 import { html } from "lit-html";
 
-/** For a `DateTimePicker`. */
+/** The field of a `DateTimePicker`. */
 export function dateField(name: string, label: string, isRequired = false) {
   return html`
     <label>

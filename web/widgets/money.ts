@@ -2,7 +2,7 @@ import { Refusal } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 
 const whole = /^\d+$/;
-/** In groups of three, all with the same separator. */
+/** The digits stand in groups of three, all with the same separator. */
 const grouped = /^\d{1,3}([\s.,'’])\d{3}(\1\d{3})*$/;
 const format = new Intl.NumberFormat("en", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 

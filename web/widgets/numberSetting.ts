@@ -19,7 +19,7 @@ export interface NumberOptions {
 
 /** A number among the settings, with the button that saves it. Its label stands outside. */
 export class NumberSetting {
-  /** As the server has it. */
+  /** The value that the server has. */
   #saved?: number;
 
   constructor(

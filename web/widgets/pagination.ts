@@ -9,7 +9,7 @@ const SLOTS = 7;
 
 /** What the event "page-changing" asks for. */
 export interface WantedPage {
-  /** From 1 on. */
+  /** Pages count from 1 on. */
   page: number;
   /** How many records come before it. */
   start: number;

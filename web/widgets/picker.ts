@@ -53,7 +53,7 @@ export class Picker {
       // By a blank in an empty field the styles see that nothing has been typed.
       placeholder: " ",
       hidePlaceholder: false,
-      // Or Enter would choose out of the list before the last key.
+      // Otherwise Enter would choose out of the list before the last key.
       refreshThrottle: 0,
       render: {
         option: (choice: Choice) => draw("option", choice.text, choice),

@@ -6,7 +6,7 @@ import {
   type TreeRecord,
 } from "./trees.ts";
 
-/** Of all and of single ones the last chosen holds; where nothing is left, all. The same list when it is in order. */
+/** Of all and of single ones the last chosen holds, and all where nothing is left. A list in order comes back itself. */
 export function withoutRivals(value: string[], all: string): string[] {
   if (!value.length) return [all];
   if (value.length === 1 || !value.includes(all)) return value;

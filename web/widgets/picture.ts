@@ -55,7 +55,7 @@ async function keep(box: Element, file: File): Promise<void> {
   else showToast("error", LANG_FILE.field.picture);
 }
 
-/** Once it has been read. */
+/** Waits until the picture has been read. */
 export function pictureOf(box: Element): Promise<FileRecord | undefined> {
   return pictures.get(box) ?? Promise.resolve(undefined);
 }

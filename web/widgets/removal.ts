@@ -8,7 +8,7 @@ import { trunc } from "../runtime/text.ts";
 import { drawDialog } from "./dialog.ts";
 import { askForWord } from "./typedConfirmation.ts";
 
-/** For a device that doesn't tell its model. */
+/** Is typed for a device that doesn't tell its model. */
 const DEFAULT_WORD = "DELETE";
 
 interface Device {

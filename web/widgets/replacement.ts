@@ -16,7 +16,7 @@ interface StoredDevice {
 }
 
 interface Replacement {
-  /** Of the dialog. */
+  /** The id of the dialog. */
   id: string;
   texts: {
     title: string;

@@ -4,7 +4,7 @@ import { openingOf } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
 import { drawDialog } from "./dialog.ts";
 
-/** Without blanks around it. */
+/** Blanks around the reason don't count. */
 const SHORTEST_REASON = 5;
 
 interface Restoration {

@@ -9,7 +9,7 @@ import { QueryAjax } from "../runtime/requests.ts";
 import { pullSystemSettings, putSystemSettings } from "./systemSettings.ts";
 
 interface ScheduleOptions {
-  /** Of the radio buttons. */
+  /** The name of the radio buttons. */
   name: string;
   schedule: "backup_system_schedule" | "dbmaint_schedule";
   state: "backup_system_state" | "dbmaint_state";

@@ -28,7 +28,7 @@ export class Steps {
   readonly #parts: HTMLElement[];
   readonly #bar = document.createElement("div");
   readonly #foot = document.createElement("div");
-  /** From 1 on. */
+  /** Steps count from 1 on. */
   #current = 1;
 
   constructor(

@@ -36,12 +36,12 @@ export interface Column<Row> {
   /** What stands in the cell: a text, or a template. It depends on the record alone, for only changed ones are drawn again. */
   cell: (row: Row, place: number) => unknown;
   class?: string;
-  /** In rem, whatever stands in it. Columns without one share the room that is left; if all have one, it goes to all. */
+  /** Its width in rem, whatever stands in it. Columns without one share the rest; if all have one, it goes to all. */
   width?: number;
 }
 
 export interface TableOptions<Row> {
-  /** From the root of the site; may carry a query of its own. Without it the table waits for `open`. */
+  /** The address from the root of the site, with or without a query of its own. Without it the table waits for `open`. */
   url?: string;
   columns: readonly Column<Row>[];
   /** A record keeps its elements as long as it keeps its key, and with them the focus and the selected text. */
@@ -236,7 +236,7 @@ export class PagedTable<Row> {
     });
   }
 
-  /** Back to the order of the server, once pointer and focus have left the rows. */
+  /** Goes back to the order of the server, once pointer and focus have left the rows. */
   #settle(): void {
     if (!this.#isHeld || this.host.querySelector("tbody")?.matches(IN_USE)) return;
     this.#arrange(false, false);

@@ -127,7 +127,7 @@ export class WatchFilter {
     }
   }
 
-  /** From the start that goes with the mode. */
+  /** Begins anew, from the start that goes with the mode. */
   async #restart(): Promise<void> {
     this.#showMode();
     this.#setDefaultDates();

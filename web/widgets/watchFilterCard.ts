@@ -7,9 +7,9 @@ export interface CardParts {
   switches?: unknown;
   /** What is chosen, after the persons. */
   choices: unknown;
-  /** On the button that lists a period which has ended. */
+  /** Stands on the button that lists a period which has ended. */
   applyText: string;
-  /** By which scripts find that button. */
+  /** The class by which scripts find that button. */
   applyName?: string;
 }
 

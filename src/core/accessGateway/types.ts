@@ -15,14 +15,14 @@ export interface IncomingEvent {
   type: { code: number; name?: string };
   /** The time zone of the controller; it has no row while no zone is chosen. */
   utcTimeZoneInfo: { id: number; rowId: number | null; GMTOffset?: number };
-  /** Of its row, if it waits in one. */
+  /** The id of its row, if it waits in one. */
   waitingId?: number;
 }
 
 /** The card of an event, and whose it is. */
 export interface Presented {
   identId: number | null;
-  /** Only of a card that was let in or refused for itself. */
+  /** What is known of a card that was let in, or refused for itself. */
   identProps?: IdentifierRecord;
   emploeeProps: DetailedEmployee | null;
   /** Since the event the card was taken back, or somebody else has got it. */

@@ -52,7 +52,7 @@ export class AccessWorkflow {
       await this.forget(waitingId);
       return written;
     });
-    // Not before: whoever begins to listen in between would neither hear of them nor find them in the journal.
+    // They are told only now: whoever begins to listen before would neither hear of them nor find them in the journal.
     for (const event of events) if (event.emploeeProps) this.eventTransmiter.transmit({ ...event });
     return records;
   }

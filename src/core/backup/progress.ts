@@ -4,7 +4,7 @@ type ProcessStatus = "IDLE" | "IN_PROGRESS" | "DONE" | "ERROR";
 
 /** How far the latest copy of the database has got, as the browser sees it. */
 export class BackupProccessClass {
-  /** Of the copy's file. */
+  /** The name of the copy's file. */
   name?: string;
   /** The size of the database in bytes. */
   totalPages = 0;

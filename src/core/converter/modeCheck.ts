@@ -22,7 +22,7 @@ interface Banner {
 }
 
 /** Asks for the line of text with which a converter answers in every mode. */
-export async function readConverterMode(line: Line): Promise<BasicResponse<Banner>> {
+async function readConverterMode(line: Line): Promise<BasicResponse<Banner>> {
   try {
     const request = new VantelOutgoingPacket(CMD_TYPE.GET_SMALL_INFO).getGenericFormat();
     const reply = await line.write(request, true, DEF_CONVERTER_MODE_PROBE_TIMEOUT_MS);

@@ -13,7 +13,7 @@ export function getUsbAdapterSerial({ props }: ConvertorClass): string | undefin
 
 /** Keeps apart the devices on the USB ports. */
 export class UsbAdapters {
-  /** For converters that wait, the adapter of which the journal tells that it is in their place. */
+  /** The adapter in the place of each converter that waits, once the journal tells of it. */
   private readonly foreignDeviceNotified = new WeakMap<ConvertorClass, string>();
 
   constructor(private readonly pool: ConverterPool) {}

@@ -18,7 +18,7 @@ const socketOptions = { keepAlive: true, keepAliveInitialDelay: 2000, noDelay: t
 /** The port for converters that are set up to open the line themselves. */
 export class DialIns {
   private server: Server | undefined;
-  /** Those that haven't told yet who they are. */
+  /** Converters that haven't told yet who they are. */
   private readonly callers = new Map<ConvertorClass, Promise<void>>();
   private readonly turns = new Turns();
 

@@ -20,8 +20,8 @@ export function isEndpointOtherDevice(
 }
 
 /**
- * Of the records of one place the one that the pool has lost. No other converter of the system may be in its place, or
- * be the same device.
+ * Finds the one among the records of one place that the pool has lost. No other converter of the system may be in its
+ * place, or be the same device.
  */
 export function lostRecord(
   records: readonly ConverterRow[],

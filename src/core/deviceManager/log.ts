@@ -4,9 +4,9 @@ import { ModuleLog } from "../moduleLog.ts";
 
 export const log = new ModuleLog("DEVICE_MANAGER");
 
-/** Of the searches, which begin anew every few seconds. */
+/** The failures of the searches, which begin anew every few seconds. */
 export const failures = new RecurringFailures();
 
-/* For whoever watches the devices come and go. */
+/* The logs for whoever watches the devices come and go. */
 export const deviceLog = new Log("DEVICE_MANAGER", process.env.DEVICE_MNG_LOG_LEVEL);
 export const usbLog = new Log("USB_SCAN", undefined);

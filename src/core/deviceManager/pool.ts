@@ -8,10 +8,10 @@ export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];
 
 /** Every converter that the server knows: those of the system, and those that were only found. */
 export class ConverterPool {
-  /** By id. One that was only found has a temporary one. */
+  /** All converters by their ids. One that was only found has a temporary one. */
   readonly workList = new Map<number, ConvertorClass>();
 
-  /** Those of the system. */
+  /** All controllers of the system. */
   *controllers(): Generator<Controller> {
     for (const { controllersManager } of this.workList.values())
       for (const controller of controllersManager.listMap.values())
@@ -35,12 +35,12 @@ export class ConverterPool {
     return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
   }
 
-  /** By the number that the device itself tells. */
+  /** Finds a converter by the number that the device itself tells. */
   getConverter(serial: string | undefined): ConvertorClass | undefined {
     return [...this.workList.values()].find(({ props }) => isSameNumber(props.serial, serial));
   }
 
-  /** Of two with the same id the one that is polled: the other was only found on a bus. */
+  /** Finds, of two with the same id, the one that is polled: the other was only found on a bus. */
   getController(id: number): Controller | undefined {
     let found: Controller | undefined;
     for (const { controllersManager } of this.workList.values()) {
@@ -70,7 +70,7 @@ export class ConverterPool {
 }
 
 /** The first reason for which nothing goes over the line, or else the state of the line. */
-export function getConverterStatus(converter: ConvertorClass): ConverterStatus | undefined {
+function getConverterStatus(converter: ConvertorClass): ConverterStatus | undefined {
   const { client, deviceMismatch, modeCheck, props, status } = converter;
   if (props.inSystem && props.state === "DISACTIVE") return "DISACTIVE";
   if (client?.connState === "FORBIDDEN") return client.transportFailed ? "DISCONNECTED" : "FORBIDDEN";

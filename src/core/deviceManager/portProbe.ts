@@ -45,7 +45,7 @@ async function probePort(path: string, question: Question): Promise<string | und
 }
 
 /** A converter answers with one line of text in every mode. */
-export function parseConverterBanner(answer: string): BasicResponse<ConverterInfo> {
+function parseConverterBanner(answer: string): BasicResponse<ConverterInfo> {
   const banner = parseConverterSmallInfo(answer);
   if (isOk(banner) && CONVERTER_BANNER_SIGNATURE.test(banner.data.type ?? ""))
     return ok("Converter banner recognized", banner.data);

@@ -12,7 +12,7 @@ const told = new WeakSet<ConvertorClass>();
 /** In milliseconds. In a fire nobody waits any longer for a line that seems to be dead. */
 const QUICK = 1000;
 
-/** After that. A controller that is silent takes three seconds of its converter's time. */
+/** Otherwise it gets so much more: a controller that is silent takes three seconds of its converter's time. */
 const REST = 2500;
 
 /** Whether somebody else who names the number of a converter may have its line. With it he would get all its doors. */

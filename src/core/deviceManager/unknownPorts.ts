@@ -13,7 +13,7 @@ const DEF_UNKNOWN_PORT_RETRY_MS = 30_000;
 /** Finds out what is on the ports on which no known converter is. Every failure is told once. */
 export class UnknownPorts {
   private readonly unopenablePortsWarned = new Set<string>();
-  /** By port, when a device that is neither converter nor reader is asked again. */
+  /** When a device that is neither converter nor reader is asked again, by its port. */
   private readonly unknownPortsRetryAt = new Map<string, number>();
 
   constructor(
@@ -21,7 +21,7 @@ export class UnknownPorts {
     private readonly excluded: ExcludedAdapters,
   ) {}
 
-  /** With a converter of the system that had to leave the port to the device. */
+  /** Finds out what is on a port. The converter is one of the system that had to leave the port to it. */
   async identify(port: SerialPortInfo, paused?: ConvertorClass): Promise<ConverterInfo | undefined> {
     const { path, serialNumber: adapter } = port;
     const device = `[${path}] S/N: [${adapter || "-"}]`;

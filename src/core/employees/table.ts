@@ -17,7 +17,7 @@ export const tableViews = new Map([
   ["guests", [guest, current]],
 ]);
 
-/** The same for pickers. */
+/** Whom each view of a picker offers. */
 export const pickerViews = new Map([
   ["allRemoved", [removed]],
   ["allNotRemoved", [current]],

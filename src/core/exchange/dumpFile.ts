@@ -106,7 +106,7 @@ async function survey(path: string): Promise<{ frame: Buffer; lists: FoundList[]
 class ListReader {
   private readonly nesting = new Nesting();
   private isFirst = true;
-  /** Of an element that isn't complete. */
+  /** The bytes of an element that isn't complete. */
   private rest = Buffer.alloc(0);
 
   /** The elements that are complete now, and how many of the bytes the list still had when it has ended. */

@@ -19,7 +19,7 @@ export class TableReplacement {
   constructor(
     private readonly models: Models,
     private readonly dump: DumpFile,
-    /** In the order in which they are filled. */
+    /** The tables in the order in which they are filled. */
     private readonly tables: readonly ExchangedTable[],
     /** Throws when the load has to give way. */
     private readonly goOn: () => void,
@@ -48,7 +48,7 @@ export class TableReplacement {
     return sequences;
   }
 
-  /** By name: databases that older versions have migrated can lack the references that would do it. */
+  /** Empties the tables one by one: databases that older versions have migrated can lack the references that would do it. */
   private async forgetDoors(): Promise<void> {
     const { ControllerAction, ControllerMemory, WaitingAccessEvent } = this.models;
     const hasControllers = this.tables.includes("Controller");

@@ -10,7 +10,7 @@ export function cardCell(number: string): string {
   return `[${emMarineNumber(text) === number.padStart(12, "0") ? "" : number}](${text})`;
 }
 
-/** Nothing where there is no number in the last round brackets. Other programs write anything before them. */
+/** There is none without a number in the last round brackets. Other programs write anything before them. */
 export function cardNumber(cell: string): string | undefined {
   const [, whole, text = ""] = /(?:\[([\dA-F]{12})\])?\(([^()]*)\)[^()]*$/i.exec(cell) ?? [];
   if (whole && codeHex2Txt(whole) === text) return whole.toUpperCase();

@@ -13,7 +13,7 @@ export interface BadCell {
   text: string;
 }
 
-/** In English, for the journal and for other programs. The pages have texts of their own. */
+/** The text is English, for the journal and for other programs. The pages have texts of their own. */
 export function textOfFault(fault: FileFault): string {
   if ("encoding" in fault) return `The sheet must be encoded in ${fault.encoding}`;
   if ("titles" in fault) return `The first row of the sheet must be: ${fault.titles.join()}`;

@@ -1,4 +1,4 @@
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { __ResponseAction } from "../global.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { labelled } from "../outcome.ts";
@@ -11,18 +11,19 @@ export class ImportLog {
   private readonly log: ModuleLog;
 
   constructor(
+    private readonly models: Pick<Models, "connection">,
     private readonly subModule: string,
     readonly login: string,
   ) {
     this.log = new ModuleLog("EXPORT_AND_IMPORT", login);
   }
 
-  /** Of what is being stored once it's there. */
+  /** Tells of what is being stored once it's there. */
   journal(key: MessageKey, values: Values): void {
-    models.connection.onceStored(() => this.log.journal(this.subModule, key, labelled(values)));
+    this.models.connection.onceStored(() => this.log.journal(this.subModule, key, labelled(values)));
   }
 
-  /** Also to the console: nobody waits for the end. */
+  /** The console hears of it, too, because nobody waits for the end. */
   end(key: MessageKey, values: Values): void {
     this.log.report(this.subModule, key, labelled(values));
   }

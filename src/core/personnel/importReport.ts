@@ -8,7 +8,7 @@ export interface LeftOut {
   name: string;
   card?: string;
   reason: Reason;
-  /** In English: what the database says. */
+  /** What the database says, in English. */
   details?: string;
 }
 

@@ -15,7 +15,7 @@ const parser = new XMLParser({
   isArray: (name) => ["Group", "User", "Card"].includes(name),
 });
 
-/** The departments of an export, each followed by its people. Nothing when it has none. */
+/** Answers the departments of an export, each followed by its people, or nothing when it has none. */
 export function workersOfMiravo(xml: string): FileRecord[] | undefined {
   if (XMLValidator.validate(xml) !== true) return undefined;
   const { Export } = parser.parse(xml) as { Export?: { Base?: { Group?: Group[] } } };

@@ -1,5 +1,5 @@
 import type { IdentifierRow } from "../../models/identifier.ts";
-import { models } from "../../models/index.ts";
+import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { ImportLog } from "./importLog.ts";
 import type { LeftOut } from "./importReport.ts";
@@ -13,13 +13,14 @@ type RefusedCard = Omit<LeftOut, "name">;
  * stays with whoever has it.
  */
 export async function attachIdentifiersToWorker(
+  models: Models,
   employeeId: number,
   { new: cards }: { new: readonly CardRecord[] },
   log: ImportLog,
 ): Promise<RefusedCard[]> {
   const refused: RefusedCard[] = [];
   for (const card of cards) {
-    const given = await give(card, employeeId);
+    const given = await give(models, card, employeeId);
     if (!isOk(given)) {
       refused.push(refusalOf(card, given, employeeId, log));
       continue;
@@ -35,12 +36,16 @@ export async function attachIdentifiersToWorker(
 }
 
 /** A card that the database refuses mustn't keep its holder out. */
-function give(card: CardRecord, employeeId: number): Promise<BasicResponse<IdentifierRow>> {
+function give(
+  { Identifier, connection }: Models,
+  card: CardRecord,
+  employeeId: number,
+): Promise<BasicResponse<IdentifierRow>> {
   return attempt(() =>
-    models.connection.part(async () => {
+    connection.part(async () => {
       // Somebody else can have the id that a file names.
-      const created = unwrap(await models.Identifier.createIdentifier({ ...card, employeeId: null }));
-      unwrap(await models.Identifier.connectWorker(created.id, employeeId));
+      const created = unwrap(await Identifier.createIdentifier({ ...card, employeeId: null }));
+      unwrap(await Identifier.connectWorker(created.id, employeeId));
       return ok("The card is given", created);
     }),
   );

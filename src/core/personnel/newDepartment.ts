@@ -1,5 +1,5 @@
-import { models } from "../../models/index.ts";
 import type { DepartmentAccess } from "../../models/parameters.ts";
+import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, ok, unwrap } from "../../utils/response.ts";
 import { DepartmentClass } from "../departmentClass.ts";
 import type { NewDepartment } from "./workerRecord.ts";
@@ -26,7 +26,11 @@ const everywhere: DepartmentAccess = { accessType: "allow", workZone: "yes", acc
 const nowhereYet: DepartmentAccess = { accessType: "entity", objectsSettings: [] };
 
 /** Answers the id of the department with this name. One that is there stays as it is. */
-export function departmentOf(department: NewDepartment, login: string): Promise<BasicResponse<number>> {
+export function departmentOf(
+  models: Models,
+  department: NewDepartment,
+  login: string,
+): Promise<BasicResponse<number>> {
   const { name, accessTypeSource = "allow" } = department;
   return attempt(async () => {
     const known = await models.Department.table.findOne({ name });
@@ -35,7 +39,7 @@ export function departmentOf(department: NewDepartment, login: string): Promise<
     const form = { name, comment: "", parentId: 0, ...hours, personalSettings };
     const created = await new DepartmentClass(models, login).createDepartment(form);
     // Somebody else has just made it.
-    if (created.status === "ERROR_ALREADY_EXIST") return departmentOf(department, login);
+    if (created.status === "ERROR_ALREADY_EXIST") return departmentOf(models, department, login);
     return ok("The department is made", unwrap(created).id);
   });
 }

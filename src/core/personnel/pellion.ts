@@ -17,13 +17,13 @@ interface Card {
 
 interface Person {
   cards: Card[];
-  /** The newest first. */
+  /** The newest comes first. */
   comments: string[];
 }
 
 const fixed = { shortName: "", accessTypeSource: "department", isGuest: false, state: 1 };
 
-/** Nothing when the columns are separated by something else. */
+/** There is no answer when the columns are separated by something else. */
 export function workersOfPellion(workers: readonly Row[][]): WorkerRecord[] | undefined {
   if (workers.length > 0 && workers.every(([row]) => row?.cells.length === 1)) return undefined;
   const { people, leftOut } = peopleOf(workers.map(([row]) => cardOf(row?.cells.map(String) ?? [])));
@@ -53,7 +53,7 @@ function cardOf(cells: readonly string[]): Card {
 function peopleOf(cards: readonly Card[]): { people: Person[]; leftOut: Card[] } {
   const people: Person[] = [];
   const left = new Map<string, Card>();
-  // By card and by name, the place of the first who has it.
+  // Under each card and each name stands the place of the first who has it.
   const holders = new Map<string, number>();
   const namesakes = new Map<string, number>();
   for (const card of cards) {

@@ -9,7 +9,7 @@ import { workersOfXml } from "./workersXml.ts";
 
 type Read = FileRecord[] | FileFault | undefined;
 
-/** What each kind of file holds, or what is wrong with it. Nothing when it is a file of another kind. */
+/** Each answers what its kind of file holds, or what is wrong with it, and nothing about a file of another kind. */
 export const readers = {
   json: (file: Uint8Array) => listOf(utf8(file)),
   xml: (file: Uint8Array) => workersOfXml(utf8(file)),
@@ -33,7 +33,7 @@ function listOf(json: string): WorkerRecord[] | undefined {
   }
 }
 
-/** Without a byte order mark. In another encoding people would get names that nobody can read. */
+/** It leaves out a byte order mark. In another encoding people would get names that nobody can read. */
 function utf8(file: Uint8Array): string {
   if (!isUtf8(file)) throw new Error("The file is not encoded in UTF-8.");
   return new TextDecoder().decode(file);

@@ -5,7 +5,7 @@ import type { CellValue } from "exceljs";
 export type Shown = string | Date;
 
 export interface Row {
-  /** As spreadsheet programs count them. */
+  /** Rows are counted as spreadsheet programs do it. */
   number: number;
   cells: readonly Shown[];
 }
@@ -39,7 +39,7 @@ export function comapareByNameSignature(first: Row | undefined, second: Row | un
   return first !== undefined && second !== undefined && signature(first) === signature(second);
 }
 
-/** The titles alone, to find out what separates the columns. */
+/** Reads the titles alone, to find out what separates the columns. */
 export function titlesOfText(text: string, delimiter: string): string[] {
   return parse(text, { ...csv, delimiter, to: 1 })[0] ?? [];
 }

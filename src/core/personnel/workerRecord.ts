@@ -4,7 +4,7 @@ import type { NewIdentifier } from "../../models/identifier.ts";
 /** Somebody out of a file. It can hold anything: the tables look at the values. */
 export interface WorkerRecord extends Partial<NewEmployee> {
   identifiers?: CardRecord | CardRecord[];
-  /** Found by its name, or else made. */
+  /** It is found by its name, or else made. */
   department?: NewDepartment;
   /** The only card, which the file gives to somebody before. */
   doubledCard?: string;

@@ -8,8 +8,16 @@ type Fields = Record<string, unknown>;
 const CARDS = "identifiers";
 
 const numbers = new Set([
-  ...["sex", "birthday", "state", "personalRate"],
-  ...["modeType", "length", "validFrom", "validTo", "active", "identifierTypeId"],
+  "sex",
+  "birthday",
+  "state",
+  "personalRate",
+  "modeType",
+  "length",
+  "validFrom",
+  "validTo",
+  "active",
+  "identifierTypeId",
 ]);
 const flags = new Set(["inGroup", "isGuest", "isActiveInTheZone"]);
 

@@ -20,7 +20,7 @@ export const everything: Filter = {
   passPoint: null,
 };
 
-/** Of the department, the first counts. */
+/** Who passed, and where. Of several departments, the first counts. */
 interface Passage {
   direction: number;
   employeeId?: number | null;

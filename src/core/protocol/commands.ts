@@ -3,9 +3,9 @@ export const CMD_TYPE = {
   /** Opens an error reply. */
   ERROR: 0x02,
   CONVERTER_FIRMWARE: 0x1d,
-  /** To a controller on the converter's bus. */
+  /** Goes to a controller on the converter's bus. */
   CONTROLLER_CUSTOM: 0x1f,
-  /** To the converter itself. */
+  /** Goes to the converter itself. */
   CONVERTER_CUSTOM: 0x20,
   GET_FULL_INFO: 0x69,
   GET_SMALL_INFO: 0xc8,

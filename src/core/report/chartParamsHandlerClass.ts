@@ -5,7 +5,7 @@ import { daysBetween, isReportable, type Period } from "./calendar.ts";
 import type { CHARTS_TYPE_PARAMS_MAP } from "./charts/chartsMap.ts";
 import { MILLISECONDS_IN_DAY } from "./helpers.ts";
 
-export interface ChartFilter extends Period {
+interface ChartFilter extends Period {
   /** 0 stands for all departments. */
   idDepartment: number;
   /** An empty list stands for everybody. */

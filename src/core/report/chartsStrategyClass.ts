@@ -7,7 +7,7 @@ import { CHARTS_GENERAL_MAP } from "./charts/chartsMap.ts";
 export type { DayChart } from "./charts/chartByEntitysByDay.ts";
 export type { RangesChart } from "./charts/chartByEventsRanges.ts";
 
-export type ChartRequest =
+type ChartRequest =
   | { type: typeof CHARTS_GENERAL_MAP.BY_ENTITYS_ONE_EMPLOYEE; prms: DayChartParams }
   | { type: typeof CHARTS_GENERAL_MAP.BY_EVENTS_RANGES_CHART; prms: RangesChartParams };
 

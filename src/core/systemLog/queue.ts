@@ -2,7 +2,7 @@ import { Log } from "../../utils/logger.ts";
 import type { LogEntry } from "../responseAction.ts";
 import { messageLine } from "../systemLogMessage.ts";
 
-/** From the end of one flush to the start of the next. */
+/** The time from the end of one flush to the start of the next. */
 const CONSOLIDATION_PERIOD_MS = 3000;
 
 /** The most entries that one flush takes. */

@@ -11,7 +11,7 @@ type Route = `${"GET" | "POST" | "PUT" | "DELETE"} /${string}`;
 type RolesByRoute = Record<Route, readonly UserRole[]>;
 
 const { ADMIN, SECURITY, ACCOUNTANT, ACCOUNTANT_REPORTS, HR_MANAGER, HEAD_OF_DEPARTMENTS } = UserRole;
-/** By name, so that a new role begins without any right. */
+/** They are named one by one, so that a new role begins without any right. */
 const butSecurity = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS, HR_MANAGER, HEAD_OF_DEPARTMENTS];
 const everybody = [...butSecurity, SECURITY];
 const accounting = [ADMIN, ACCOUNTANT, ACCOUNTANT_REPORTS];

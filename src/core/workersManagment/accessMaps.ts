@@ -18,10 +18,10 @@ export interface WorkerAccess {
   accessRules: ZoneRules;
 }
 
-/** By the ids of the people. */
+/** What each person may do, by their ids. */
 export type WorkersAccess = ReadonlyMap<number, WorkerAccess>;
 
-/** By their ids, with their doors and hours. */
+/** All zones by their ids, with their doors and hours. */
 export type Zones = ReadonlyMap<number, ZoneRecord>;
 
 export async function readZones({ Entity }: Models): Promise<Zones> {

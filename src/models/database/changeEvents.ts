@@ -49,7 +49,7 @@ export class ChangeEvents<Name extends string> extends EventEmitter<
     };
   }
 
-  /** For `attempt`: what the operation threw becomes its answer, and the listeners learn of it, too. */
+  /** Serves `attempt`: what the operation threw becomes its answer, and the listeners learn of it, too. */
   raiseFailure(name: Name): Reduce {
     return (caught) => this.raise(name, reduceModelResponse(caught));
   }

@@ -185,7 +185,7 @@ export class Connection {
   }
 
   /**
-   * For the transaction in force, whose connection ends with it. With the usual two megabytes SQLite writes pages into the file
+   * Serves the transaction in force, whose connection ends with it. With the usual two megabytes SQLite writes pages out
    * and reads them again all the time; and what it sorts needn't fit into the memory.
    */
   private async useMoreMemory(): Promise<void> {

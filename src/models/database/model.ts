@@ -15,7 +15,7 @@ export abstract class Model<C extends Columns> {
   private readonly turns = new Turns();
 
   constructor(
-    /** For this model and for the others, which join its rows. Services call the operations. */
+    /** This model uses it, and so do the others, which join its rows. Services call the operations. */
     readonly table: Table<C>,
     protected readonly models: Models,
   ) {}
@@ -24,7 +24,7 @@ export abstract class Model<C extends Columns> {
   default?(): Promise<BasicResponse>;
 
   /**
-   * For operations that look first and then write: those for the same key run one after another. Within a
+   * Runs operations that look first and then write: those for the same key one after another. Within a
    * transaction nobody waits, since the one to wait for may be waiting for the transaction.
    */
   protected inTurn<T>(key: unknown, operation: () => Promise<T>): Promise<T> {

@@ -62,7 +62,7 @@ interface Page<C extends Columns, Name extends keyof C = keyof C> {
 
 interface Sequence<Name> {
   columns?: readonly Name[];
-  /** By id. */
+  /** Which way the ids go. */
   direction?: Direction;
 }
 
@@ -188,7 +188,7 @@ export class Table<C extends Columns> {
     return this.findOne({ id } as WhereOptions);
   }
 
-  /** To join rows in memory. */
+  /** Finds rows by their ids, to join them in memory. */
   async byId<Name extends keyof C = keyof C>(
     ids: readonly (number | null)[],
     columns?: readonly Name[],
@@ -283,7 +283,7 @@ export class Table<C extends Columns> {
     return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
   }
 
-  /** Among the rows stored last, the id of the newest one for each value of a column. */
+  /** Finds, among the rows stored last, the id of the newest one for each value of a column. */
   async newestOf(column: keyof C & string, among: number): Promise<Map<unknown, number>> {
     const last = `SELECT "id", "${column}" FROM "${this.name}" ORDER BY "id" DESC LIMIT ${among}`;
     const rows = await this.connection.sequelize.query<{ value: unknown; id: number }>(

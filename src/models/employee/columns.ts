@@ -18,7 +18,7 @@ export const columns = {
   sex: integer(),
   birthday: bigint(),
   position: string({ default: "" }),
-  /** Of a guest, the number of the document shown. */
+  /** A guest has the number of the document shown here. */
   personalNumber: string(),
   comment: string(),
   description: text(),

@@ -300,7 +300,7 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     return text.length > 0 ? this.table.contains(text, textColumns) : {};
   }
 
-  /** By the first department of each, and by name within it. Who has none comes last. */
+  /** People come by their first department, and by name within it. Who has none comes last. */
   private get byDepartment(): OrderBy<Columns> {
     const name = this.table.reached("DepartmentsHasEmployees.employeeId", "departmentsId", "name");
     return [[Sequelize.literal(`${name.val} IS NULL`), "ASC"], [name, "ASC"], ...byName];

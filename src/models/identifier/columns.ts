@@ -11,12 +11,12 @@ import {
 
 export const columns = {
   id: primaryKey(),
-  /** In upper-case hexadecimal digits: 12 of them, but older rows can have 6. */
+  /** It has 12 upper-case hexadecimal digits, but older rows can have 6. */
   number: string({ required: true }),
   pinCode: integer(),
   /** The number of one flag of `IdentifierModeFlags`. */
   modeType: integer(),
-  /** Of the number, in bytes. */
+  /** The length of the number in bytes. */
   length: integer(),
   validFrom: bigint(),
   validTo: bigint(),

@@ -52,7 +52,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
-  /** Those that can be handed out. */
+  /** Finds the cards that can be handed out. */
   readWithout(): Promise<BasicResponse<IdentifierRecord[]>> {
     return attempt(async () => {
       const identifiers = await this.records({ employeeId: null, active: notRemoved });

@@ -42,7 +42,7 @@ export const text: Field<string> = (sent) => {
   return typeof sent === "number" ? String(sent) : misfit();
 };
 
-/** As long as the column of a name. */
+/** The column of a name takes so many characters. */
 const SHORT = 255;
 
 export function short(field: Field<string>): Field<string> {
@@ -127,7 +127,7 @@ export function chosen<Value>(field: Field<Value>): Field<Value | null> {
   return (sent) => (sent === null || sent === "" ? null : field(sent));
 }
 
-/** For values that may be missing or misshapen without harm. */
+/** Reads values that may be missing or misshapen without harm. */
 export function orElse<Value>(field: Field<Value>, otherwise: Value): Field<Value> {
   return (sent) => {
     try {
@@ -148,7 +148,7 @@ export const picture = optional(
   }),
 );
 
-/** For what the route looks at itself. */
+/** Leaves a value as it is, for the route to look at. */
 export const anything: Field<unknown> = (sent) => sent;
 
 function isObject(sent: unknown): sent is Record<string, unknown> {

@@ -35,7 +35,7 @@ export async function pageAnswer<Row>(
   return { key: found, data: { ...empty, ...(result.data as object) }, ...nothing };
 }
 
-/** For tables that want the page alone, without the envelope, and of a failure its message. */
+/** Serves tables that want the page alone, without the envelope, and of a failure its message. */
 export function bare<Given extends Pick<Answer, "reply">>(answer: Given): Given {
   return {
     ...answer,

@@ -43,11 +43,11 @@ export interface TableRequest<Key = string> {
   limit?: number;
   offset?: number;
   whereLike: string;
-  /** At most one term. */
+  /** It has at most one term. */
   order: [key: Key, direction: string][];
 }
 
-/** By what each column of a browser's table is sorted. */
+/** What each column of a browser's table is sorted by. */
 export type SortColumns<Key = string> = ReadonlyMap<unknown, Key>;
 
 export function sameColumns(...names: string[]): SortColumns {
@@ -62,7 +62,7 @@ export function tableRequest(query: Request["query"], columns: SortColumns): Tab
   return pageOf(query, columns, "data", () => []);
 }
 
-/** For tables that refuse a query without a search or an order, be they empty. */
+/** Serves tables that refuse a query without a search or an order, be they empty. */
 export function complete(query: Request["query"]): Request["query"] {
   if (query.search && query.order) return query;
   throw new Error("The search or the order of the table is missing.");

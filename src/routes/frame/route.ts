@@ -32,7 +32,7 @@ interface Logs {
 }
 
 interface Frame {
-  /** For cookies. The reply itself is written by the frame. */
+  /** Takes cookies. The reply itself is written by the frame. */
   response: Response;
   /** Writes down what happened on the way. */
   journal: (interim: Answer) => void;

@@ -43,7 +43,7 @@ import { type Answer, answerTo, because, labelled, route } from "../frame/route.
 import { createRouter } from "../frame/router.ts";
 import { personAccess } from "./accessSettings.ts";
 
-/** For pickers. */
+/** Somebody as pickers show them. */
 export type { ShortRecord as Person };
 export type StoredPerson = Json<DetailedEmployee & LockSummary>;
 export type { HistoryEntry as PersonHistoryEntry } from "../../models/employeesLog.ts";

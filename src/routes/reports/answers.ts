@@ -20,7 +20,7 @@ interface ReportKeys {
 
 const reports = new ReportFabricaClass(models);
 
-/** To a request that can't be read. */
+/** Answers a request that can't be read. */
 export function refusal(key: MessageKey, text = "Incoming data is invalid"): Answer {
   return { key, details: because(failure("ERROR_INVALID_PARAMETER", text)) };
 }

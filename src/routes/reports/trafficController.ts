@@ -17,7 +17,7 @@ const keys = {
   UNEXPTED_ERROR: "REPORTS_TRAFFIC_GET_ERROR_UNEXPTED",
 } as const;
 
-/** For the screen, page by page. */
+/** The screen gets it page by page. */
 router.get(
   "/reports/traffic/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TRAFFIC", "failures", ({ params, query }) => {
@@ -32,7 +32,7 @@ router.get(
   }),
 );
 
-/** As a workbook, with all zones. */
+/** A workbook has all zones. */
 router.get(
   "/reports/xlsx/traffic/from/:fromDate/to/:toDate",
   route("REPORTS", "REPORTS_TRAFFIC_XLSX", "failures", (request) => {

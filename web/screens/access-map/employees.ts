@@ -9,7 +9,7 @@ const openings = new LatestAnswer();
 
 let cards: readonly EmployeeCard[] = [];
 
-/** In two columns, by turns. */
+/** Lists them in two columns, by turns. */
 export function drawEmployees({ accessRules, entities }: AccessRulesPage): void {
   openings.end();
   cards = accessRules.map((employee) => new EmployeeCard(employee, entities));

@@ -43,7 +43,7 @@ export function listDepartments(): CardTree<Department> {
         void showMembers(Number(toggle.closest("li")?.dataset.id), toggle);
     },
   });
-  /** Those whose members are still to come. */
+  /** The cards whose members are still to come. */
   const opening = new Set<Element>();
   find(".j-card-collapsed-all", box).addEventListener("click", () => opening.clear());
   departments.onClick(TOGGLE, ({ id }, toggle) => {

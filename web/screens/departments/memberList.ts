@@ -15,7 +15,7 @@ interface ListSettings {
   title: string;
   /** What is searched for, if anything. */
   search: () => string;
-  /** Of somebody who belongs to another department, which can't be left from here. */
+  /** Names the department of somebody. Another one than this can't be left from here. */
   placeOf?: (picked: Picked) => { name: string; isElsewhere: boolean };
   onMove: (id: number) => void;
 }
@@ -47,7 +47,7 @@ export class MemberList {
     return this.ids.filter((id) => !this.#loadedIds.has(id));
   }
 
-  /** Until it's known who is in the list. */
+  /** Shows a notice until it's known who is in the list. */
   wait(notice: string): void {
     this.reset();
     this.#notice = notice;

@@ -9,7 +9,7 @@ import { MemberList } from "./memberList.ts";
 const LEAST_SEARCHED = 3;
 
 interface MemberIds {
-  /** Of those who belong to no department. */
+  /** The ids of those who belong to no department. */
   allEmpIds: number[];
   departmentEmpIds: number[];
 }

@@ -11,7 +11,7 @@ const CONTROLLERS_TAB = "controllers-list-view";
 
 const backButton = find(".j-converters-back");
 
-/** From where the user went to the controllers of one converter. */
+/** The button that has led the user to the controllers of one converter. */
 let opener: HTMLElement | undefined;
 
 export function startTabs(): void {

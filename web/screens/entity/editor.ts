@@ -21,7 +21,7 @@ import type { Zone } from "./list.ts";
 import { hourlyRate, isRateTooLarge } from "./rate.ts";
 import { TimeZoneFields } from "./timeZones.ts";
 
-/** By their names in the dictionary. */
+/** The colours by their names in the dictionary. */
 const swatches = {
   azure: "rgb(69, 170, 242)",
   indigo: "rgb(101, 116, 205)",

@@ -2,7 +2,7 @@ import { Refusal } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { money, readMoney } from "../../widgets/money.ts";
 
-/** For an hour. The server takes no more either. */
+/** The most that an hour can be worth. The server takes no more either. */
 const MAX_ENTITY_RATE = 1_000_000_000;
 
 export function isRateTooLarge(typed: string): boolean {

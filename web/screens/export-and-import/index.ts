@@ -11,7 +11,7 @@ import { isResult, showResult } from "./result.ts";
 /** Imports are answered when everything is there. Until then everybody looks elsewhere. */
 const timeout = 3_600_000;
 
-/** For a dictionary older than the question. */
+/** A dictionary that is older than the question lacks it. */
 const QUESTION = "При импорте все данные в базе будут удалены и заменены данными из файла. Продолжить?";
 
 document.addEventListener("lang-ready", () => {
@@ -80,7 +80,7 @@ async function nuvelImport(field: HTMLInputElement): Promise<void> {
   else field.value = "";
 }
 
-/** Beside the others. */
+/** Adds people to those who are there. */
 function importPeople(path: string): (field: HTMLInputElement) => Promise<void> {
   return (field) =>
     whileLoading(field, async (files) => {

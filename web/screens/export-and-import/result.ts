@@ -16,7 +16,7 @@ export function isResult(data: unknown): data is ImportResult {
 
 type LeftOut = ImportReport["leftOut"][number];
 
-/** Those of several files at once, until somebody closes them. */
+/** The results of several files stand together, until somebody closes them. */
 const results: unknown[] = [];
 
 export function showResult(file: string, result: ImportResult): void {

@@ -90,7 +90,7 @@ export class TermsDialog {
     this.#check();
   }
 
-  /** With the terms that the card has, as far as they lie ahead. */
+  /** Shows the terms that the card has, as far as they lie ahead. */
   open(card: ListedCard, { validFrom, validTo, isActiveInTheZone }: Terms = none): void {
     const now = Date.now();
     const [start, end] = [validFrom, validTo].map((time) => Math.max(time ?? 0, now)) as [number, number];

@@ -3,7 +3,7 @@ const STORE = "passagesBeginValues";
 /** How many people were in each zone when a period began. */
 type Values = Record<string, number>;
 
-/** By the start of the period. */
+/** The values by the start of their period. */
 let stored: Record<string, Values> = read();
 
 /** The values of one period. The object is the same until everything is cleared. */

@@ -10,7 +10,7 @@ export interface BarSet {
   label: string;
   /** One for each row of the chart. */
   data: Bar[];
-  /* Of all its bars, or of each. */
+  /* One colour for all its bars, or one for each. */
   backgroundColor: string | string[];
   borderColor: string | string[];
 }

@@ -26,7 +26,7 @@ const date = find<HTMLSelectElement>('[name="date"]', filter);
 
 /** What the chart of each person and day is made from. */
 let chartParams: ChartChoices["chartParams"] | undefined;
-/** Whose day is shown. */
+/** The person and the day that are shown. */
 let shown = { employee: "", day: "" };
 
 /** Makes the chart that was chosen in the menu. Until it's drawn there is none. */
@@ -40,7 +40,7 @@ export async function initChartTypeForCreate(type: string): Promise<void> {
   if (await make(parameters)) belongsTo(parameters);
 }
 
-/** Whose days can be shown, and the first one of the first person. */
+/** Offers everybody whose days can be shown, and shows the first one of the first person. */
 async function getFilterToCharts(parameters: ReportParameters): Promise<boolean> {
   const url = `reports/charts/department/${parameters.departmentId}/${periodPath(parameters)}`;
   const choices = { ...timesheetChoices(parameters), chartType: "BY_ENTITYS_ONE_EMPLOYEE" };

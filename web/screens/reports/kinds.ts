@@ -52,7 +52,7 @@ const pay = (type: string, title: Kind["title"], name: "stricly" | "floating"): 
   return { type, title, day: amount, average: amount, total: amount };
 };
 
-/** In the order of their lines. */
+/** All kinds in the order of their lines. */
 export const kinds = [
   arrivals,
   ...[duration("stricly"), duration("floating")],

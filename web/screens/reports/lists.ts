@@ -98,7 +98,7 @@ export function departmentId(): number {
 
 const hasDepartment = () => departmentId() > 0;
 
-/** Of the chosen department; nothing while all are chosen. */
+/** The hours of the chosen department; nothing while all are chosen. */
 export function chosenHours(): WorkingHours | undefined {
   return hours.get(String(departmentId()));
 }
@@ -135,7 +135,7 @@ export async function getAllEntitys(): Promise<void> {
   globalEntitysChartInfo = await loadChoices<ListedZone[]>("full/objectList", []);
 }
 
-/** Those of the chosen zones. */
+/** Loads the controllers of the chosen zones. */
 export async function getCntrls(): Promise<void> {
   const zones = entitys.chosen.join() || "all";
   const choiceOf = ({ id, name, serial }: ZoneController) => ({

@@ -16,7 +16,7 @@ export function empty() {
   return html`<h3 class="report-notice j-report-empty">${noDataAvailableForThisPeriod}</h3>`;
 }
 
-/** Above a table that lacks the rows of some people: nobody would miss them among hundreds. */
+/** Stands above a table that lacks the rows of some people: nobody would miss them among hundreds. */
 export function missing(people: number) {
   const text = withNumbers(LANG_FILE.reports.page.leftOut, { TOTAL: people });
   return html`<p class="notice report-missing" role="status">${text}</p>`;

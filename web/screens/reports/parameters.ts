@@ -24,7 +24,7 @@ export interface ReportParameters {
   lunchTime: YesOrNo;
   selectedEntitys: string[];
   selectedCntrlrs: string[];
-  /** Of the browser, in minutes; positive in the east. */
+  /** How many minutes the browser is ahead of UTC. */
   utcOffset: number;
   /** The days of the period, oldest first. */
   calendar: number[];

@@ -16,7 +16,7 @@ Chart.register(BarController, BarElement, CategoryScale, Legend, LinearScale, To
 
 const LEAST_HEIGHT = 500;
 const ROW_HEIGHT = 20;
-/** For the axes and the legend. */
+/** The axes and the legend take so much. */
 const FRAME_HEIGHT = 100;
 /** A browser draws nothing on a canvas that is higher. */
 const HIGHEST_CANVAS = 32_000;
@@ -110,7 +110,7 @@ function lighterBlue({ backgroundColor, borderColor }: BarSet) {
   return { backgroundColor: lighter(backgroundColor), borderColor: lighter(borderColor) };
 }
 
-/** For whoever can't see or point at the bars. */
+/** Tells the same to whoever can't see or point at the bars. */
 function inWords({ labels, datasets }: Bars, { timesText }: Look): HTMLElement {
   const list = document.createElement("ul");
   for (const [place, label] of labels.entries()) {

@@ -8,7 +8,7 @@ import { QueryAjax } from "../../runtime/requests.ts";
 import { instantText } from "../../runtime/time.ts";
 
 const RUNNING_PAUSE_MS = 5000;
-/** To notice a scheduled run. */
+/** The page goes on asking, to notice a scheduled run. */
 const IDLE_PAUSE_MS = 60_000;
 
 type Run = NonNullable<MaintenanceStatus["lastRun"]>;

@@ -64,7 +64,7 @@ export function startTasks(): (settings: Settings) => void {
   };
 }
 
-/** With the limit that the field shows. */
+/** Cleans up with the limit that the field shows. */
 async function clean(route: string, limit: NumberSetting): Promise<void> {
   if (!(await limit.save())) return;
   const url = `dbmaint/${route}/start`;

@@ -124,7 +124,7 @@ function settingGroups(): Row[][] {
       [
         "max_last_event_age",
         maxLastEventAge.title,
-        // Up to a hundred years.
+        // That is a hundred years.
         number({ highest: 876_000, unit: MILLISECONDS_IN_HOUR, unitName: maxLastEventAge.hour }),
         maxLastEventAge.desc,
       ],

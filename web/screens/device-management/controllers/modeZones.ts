@@ -21,7 +21,7 @@ const numbers = [1, 2];
 const box = find(".j-controller-mode-zones");
 const fields = new Map<number, PeriodFields>();
 
-/** Whose periods are shown. Without any the form holds defaults, which must be neither changed nor saved. */
+/** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
 export function startModeZones(): void {

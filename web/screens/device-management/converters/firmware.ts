@@ -9,7 +9,7 @@ const TOAST_MS = 4000;
 /** From this version on the device takes its firmware on its own page only. */
 const FIRST_WEB_VERSION = 4;
 
-/** By the names with which the devices report their models. */
+/** What to do with each model, by the name with which the device reports it. */
 const CONVERTER_FIRMWARE_ACTION: Record<string, Action> = {
   W2TWEB_MINI: OpenWebInterface,
   "W-2T WEB mini": OpenWebInterface,

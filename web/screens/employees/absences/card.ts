@@ -48,7 +48,7 @@ export class Absences {
     return this.#periods[Number(element.closest("tr")?.dataset.num)];
   }
 
-  /** Without a person for a new employee. */
+  /** Opens without a person for a new employee. */
   open(isOpen: () => boolean, person?: StoredPerson): void {
     this.#isOpen = isOpen;
     this.#employeeId = person?.id;
@@ -56,7 +56,7 @@ export class Absences {
     this.#show(person ?? none);
   }
 
-  /** Of a new employee. Stored ones have theirs already. */
+  /** The periods of a new employee. Stored ones have theirs already. */
   get entered(): readonly Period[] {
     return this.#employeeId === undefined ? this.#periods : [];
   }

@@ -27,7 +27,7 @@ export class AbsenceDialog {
   readonly #form;
   readonly #first?: Promise<void>;
   #take?: Take;
-  /** Of the opened period. The reasons may come after it. */
+  /** The reason of the opened period. The list of all reasons may come after it. */
   #reasonId?: number | null;
 
   constructor() {
@@ -68,7 +68,7 @@ export class AbsenceDialog {
     focusFirstField(this.#dialog);
   }
 
-  /** For what shows only once the other periods are known. */
+  /** Refuses a period for what shows only once the others are known. */
   refuse(reason: string): void {
     this.#form.refuse("valid-to", reason);
   }

@@ -27,7 +27,7 @@ export class AvailableCards {
   readonly #loads = new LatestAnswer();
   /** Whether the employee is still the one whose editor is open. */
   #isOpen = () => false;
-  /** Those that the employee had at the opening, behind those that were added since. */
+  /** The cards that the employee had at the opening, behind those that were added since. */
   #own: readonly StoredCard[] = [];
   /** None before they have come. */
   #free?: readonly StoredCard[];
@@ -58,7 +58,7 @@ export class AvailableCards {
     return this.#cards.map(({ id }) => id).filter((id) => this.#ticked.has(id));
   }
 
-  /** Those that the employee had at the opening, without the ones that were deleted here. */
+  /** The cards that the employee had at the opening, without the ones that were deleted here. */
   heldBy(employeeId: number): number[] {
     return this.#own.filter((card) => card.employeeId === employeeId).map(({ id }) => id);
   }

@@ -36,7 +36,7 @@ export class DepartmentChoice {
     return this.#chosen;
   }
 
-  /** Without telling of a change. The list may still be to come. */
+  /** Chooses one without telling of a change. The list may still be to come. */
   show(id: number | undefined): void {
     this.#chosen = id;
     this.#draw();

@@ -40,7 +40,7 @@ export class PersonalInfo {
     field("guest").addEventListener("change", () => this.#requirePosition());
   }
 
-  /** Without a person for a new one. */
+  /** Shows somebody, or empty fields for a new person. */
   show(person: Partial<StoredPerson> = {}): void {
     const { personalRate, birthday, sex } = person;
     this.#form.fill({
