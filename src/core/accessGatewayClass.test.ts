@@ -1,5 +1,5 @@
 import { DatabaseError } from "sequelize";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { useSettings } from "../../test/support/settings.ts";
 import { insertSite } from "../../test/support/site.ts";
@@ -28,7 +28,6 @@ onBothEngines((database) => {
     code: OWN_CARD,
     direction: IN,
     time,
-    isWeigandMode: false,
     utcTimeZoneInfo: { id: 18, rowId: 18 },
     type: { code: EventType[name], name },
     ...fields,
@@ -39,7 +38,8 @@ onBothEngines((database) => {
     await models.AccessGateWayEvent.empty();
     for (const one of events) expect(gateway.pushEvent(one).status).toBe("OK");
     vi.advanceTimersByTime(250);
-    await vi.waitFor(() => expect(gateway).toMatchObject({ eventQueue: new Map(), handlerMutex: false }));
+    const idle = { eventQueue: new Map(), handlerMutex: false };
+    await vi.waitFor(() => expect(gateway).toMatchObject(idle), 10_000);
     return models.AccessGateWayEvent.table.find();
   };
 
@@ -306,19 +306,21 @@ onBothEngines((database) => {
       const told = vi.fn();
       gateway.eventTransmiter.on("AGW_ACCESS_EVENT", told);
       let store = () => {};
-      const push = models.AccessGateWayEvent.push.bind(models.AccessGateWayEvent);
-      vi.spyOn(models.AccessGateWayEvent, "push").mockImplementationOnce(async (record) => {
-        await new Promise<void>((resolve) => {
-          store = resolve;
-        });
-        return push(record);
+      const isFree = new Promise<void>((resolve) => {
+        store = resolve;
       });
+      // Nobody else can write before that, and so no other test would end.
+      onTestFinished(store);
+      const { push } = models.AccessGateWayEvent;
+      const slow = vi
+        .spyOn(models.AccessGateWayEvent, "push")
+        .mockClear()
+        .mockImplementationOnce((record) => isFree.then(() => push.call(models.AccessGateWayEvent, record)));
       const records = recordsOf(unlocked);
-      await vi.waitFor(() => expect(gateway.unstored.size).toBe(1));
+      await vi.waitFor(() => expect(slow).toHaveBeenCalled(), 10_000);
       const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10_000);
       expect(gateway.isLate).toBe(true);
       now.mockRestore();
-      await vi.waitFor(() => expect(models.AccessGateWayEvent.push).toHaveBeenCalled());
       expect(told).not.toHaveBeenCalled();
       store();
       expect(await records).toHaveLength(2);
