@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { lineAnswering, openBus } from "../../../test/support/bus.ts";
+import { unwrap } from "../../utils/response.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
-import { isCardExpired, parseCardMemoryCell } from "./cardCells.ts";
+import { isCardExpired, parseCardInfo, parseCardMemoryCell } from "./cardCells.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
 import type { Controller } from "./types.ts";
 
@@ -25,6 +26,15 @@ test("reads cards back from every layout", () => {
     active: 0,
     accessTypeSource: "never",
   });
+});
+
+test.each([
+  ["F6E5D4C3B2A100FF", false, false, "000000d4e5f6"],
+  ["A1B2C3D4E5F600FF", false, true, "f6e5d4c3b2a1"],
+  ["3C2B1AFF", true, true, "0000001a2b3c"],
+])("the bytes of %s give a code (x2 %s, Wiegand %s)", (hex, isDoubleMode, isWeigandMode, code) => {
+  const info = unwrap(parseCardInfo(cell(hex), isDoubleMode, isWeigandMode));
+  expect([Buffer.from(info.code).toString("hex"), info.timezones]).toEqual([code, 0xff]);
 });
 
 test.each([
