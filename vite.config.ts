@@ -45,7 +45,7 @@ function frame(name: string, parts: Record<string, string>): string {
 export default defineConfig({
   root: web,
   publicDir: "static",
-  // The menu shows links only to pages that exist.
+  // The login leads back to a page of ours, and to nothing else.
   define: { PAGES: JSON.stringify(screens.map((name) => `/${name}.html`)) },
   build: {
     outDir: "../public",

@@ -6,6 +6,7 @@ import { openModels } from "../src/models/database/open.ts";
 import type { PendingCardAction } from "../src/routes/controllerActions.ts";
 import type { SyncHistoryRow, SyncStatus } from "../src/routes/controllerSynchronisation.ts";
 import { emptyDatabase } from "./support/database.ts";
+import { newPerson, newZone } from "./support/places.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 /* Whoever is given access gets in, at the hours of the zone, and whoever loses it stays out. */
@@ -56,24 +57,19 @@ async function ask<Data>(method: string, path: string, body?: object): Promise<D
 }
 
 const zone = (name: string, address: number, to = WHOLE_DAY) => ({
-  info: { name, rate: "", parentId: "0", isPeriodInheritance: false },
-  controllers: [{ id: controllers[address] }],
-  timeZones: Array.from({ length: 7 }, (_, index) => ({
-    ...{ number: index + 1, days: 127, from: 0, to, active: index === 0 },
-  })),
+  ...newZone(name, {}, [controllers[address] ?? 0]),
+  timeZones: [{ number: 1, days: 127, from: 0, to, active: true }],
 });
 
 /** Somebody who may enter one zone, with a card. Answers the id of the card. */
 async function addPerson(fullName: string, number: string, address: number, access: object) {
   const { id } = await ask<{ id: number }>("POST", "/identifier", { number, active: true });
-  await ask("POST", "/worker", {
-    ...{ fullName, shortName: fullName, isGuest: false, sex: "", personalRate: "" },
-    personalSettings: {
-      accessType: "entity",
-      objectsSettings: [{ id: zones[address], workZone: "no", ...access }],
-    },
+  const objectsSettings = [{ id: zones[address], workZone: "no", ...access }];
+  const person = newPerson(fullName, {
+    personalSettings: { accessType: "entity", objectsSettings },
     identifiers: { exist: [{ id, state: "exist" }], new: [] },
   });
+  await ask("POST", "/worker", person);
   return id;
 }
 

@@ -28,7 +28,6 @@ onBothEngines((database) => {
     code: OWN_CARD,
     direction: IN,
     time,
-    isWeigandMode: false,
     utcTimeZoneInfo: { id: 18, rowId: 18 },
     type: { code: EventType[name], name },
     ...fields,

@@ -1,3 +1,4 @@
+import { type CardRecord, cardLayoutOf } from "./cardLayout.ts";
 import { IdentifierModeFlags } from "./vantelTypes.ts";
 
 /** When a card opens a door. */
@@ -47,7 +48,6 @@ export interface Identifier {
 /* The flags of a card cell: bits with the numbers of the modes. */
 const FUNCTIONAL = 1 << IdentifierModeFlags.FUNCTIONAL;
 const BLOCKING = 1 << IdentifierModeFlags.BLOCKING;
-const SHORT = 1 << IdentifierModeFlags.SHORT;
 
 const CODE_SIZE = 6;
 
@@ -79,19 +79,17 @@ export class IdentifierClass<Fields extends Identifier = Identifier> {
     return new IdentifierClass(stored, this.accessRules, statusFlag);
   }
 
-  /**
-   * The card cell: the code with its lowest byte first, flags, access. In Wiegand mode the highest byte comes first,
-   * and in x2 mode only three bytes and the access are left. Throws when the number gives no code: a part of it
-   * would admit another card.
-   */
-  getRaw(isWeigandMode = false, isDoubleMode = false): Uint8Array {
+  /** What a controller is told of it. Throws when the number gives no code: a part of it would admit another card. */
+  get record(): CardRecord {
     const { string, bytes: code } = this.props.number;
     if (!code) throw new Error(`No card has the number [${string}]`);
-    const access = this.access;
-    const stored = isWeigandMode ? code : code.toReversed();
-    if (isDoubleMode) return Uint8Array.of(...code.toReversed().subarray(0, 3), access);
-    const flags = this.modeFlags(access) | (isShortCode(code) && !isWeigandMode ? SHORT : 0);
-    return Uint8Array.of(...stored, flags, access);
+    const { access } = this;
+    return { code, flags: this.modeFlags(access), access };
+  }
+
+  /** Its cell in a controller with these modes. */
+  getRaw(isWeigandMode = false, isDoubleMode = false): Uint8Array {
+    return cardLayoutOf({ flags: { isDoubleMode, isWeigandMode } }).write(this.record);
   }
 
   private get access(): number {
@@ -106,11 +104,6 @@ export class IdentifierClass<Fields extends Identifier = Identifier> {
     if (modeType === IdentifierModeFlags.FUNCTIONAL) return FUNCTIONAL;
     return modeType === IdentifierModeFlags.BLOCKING && access !== 0 ? BLOCKING : 0;
   }
-}
-
-/** Whether the code has no more than its low three bytes. */
-export function isShortCode(code: Uint8Array): boolean {
-  return code.subarray(0, 3).every((byte) => byte === 0);
 }
 
 /** Six bytes, the highest first. */

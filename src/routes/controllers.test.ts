@@ -1,12 +1,13 @@
 import { beforeAll, expect, test } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
-import { idleConverter, listController } from "../../test/support/devices.ts";
+import { controllerOf, idleConverter, listController } from "../../test/support/devices.ts";
 import { insertSite } from "../../test/support/site.ts";
 import { AccessGateWayClass } from "../core/accessGatewayClass.ts";
-import type { ControllerConnSt } from "../core/controllerClass.ts";
+import { type ControllerConnSt, parseControllerInfo, pushBasicInfo } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
 import { VantelDeviceMangager } from "../core/deviceManager.ts";
 import { models } from "../models/index.ts";
+import { unwrap } from "../utils/response.ts";
 
 const DeviceManager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 const { workList } = DeviceManager.converter;
@@ -72,6 +73,15 @@ test.each([
 ])("a search for [%s] finds %j", async (text, ids) => {
   const found = await table(`start=0&length=10&search[value]=${encodeURIComponent(text)}`);
   expect(found).toMatchObject({ recordsTotal: 5, recordsFiltered: ids.length, ids });
+});
+
+test("a controller in x2 mode takes twice as many cards, and of one that was never read nobody knows", async () => {
+  const door = controllerOf(workList.get(1) as ConvertorClass, 100);
+  // The smallest memory, without the bit for cells of full length.
+  const passport = Buffer.alloc(17).fill(0x03, 9, 10);
+  pushBasicInfo(door, unwrap(parseControllerInfo(passport)));
+  const { body } = await api.root.get("/converter/1/controllers?draw=1&start=0&length=2");
+  expect(body).toMatchObject({ data: [{ cardsMemorySize: 976 }, { cardsMemorySize: null }] });
 });
 
 test("it sorts by the columns of the page alone", async () => {

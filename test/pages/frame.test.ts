@@ -134,16 +134,13 @@ describe("signing in", () => {
 describe("the menu", () => {
   const link = (name: string) => page.locator(".frame-top a", { hasText: name });
 
-  test("mutes the pages that are still to come", async () => {
-    const systemLog = { icon: "", href: "/still-to-come.html" };
-    const menu = { code: 200, data: { name: "administrator", menu: { systemLog } } };
-    page = await pages.open("/index.html", { login: root, replies: { "GET /user/menu": menu } });
-    expect(await link("System log").getAttribute("href")).toBeNull();
-    expect(await link("System log").getAttribute("aria-disabled")).toBe("true");
-  });
-
   test("of the administrator leads to all pages", async () => {
     page = await pages.open("/index.html", { login: root });
+    const links = await page.locator('.frame-top a[href$=".html"]').all();
+    const addresses = await Promise.all(links.map((one) => one.getAttribute("href")));
+    const replies = await Promise.all(addresses.map((address) => page.request.get(address ?? "")));
+    expect(replies.filter((reply) => !reply.ok()).map((reply) => reply.url())).toEqual([]);
+    expect(addresses).toContain("/access-map.html");
     expect(await link("System users").getAttribute("href")).toBe("/system-users.html");
     expect(await link("Documentation").getAttribute("target")).toBe("_blank");
     const guide = await page.request.get((await link("Documentation").getAttribute("href")) ?? "");

@@ -307,6 +307,24 @@ describe("a zone", () => {
   });
 });
 
+test.each([
+  ["/sync-indentifiers.html", ".sync-zone"],
+  ["/passage-system.html", ".zone-dot"],
+  ["/employees.html", ".zone-name"],
+])("the colour of a zone brings no other style into %s", async (path, shown) => {
+  const colour = "rgb(69, 170, 242)";
+  const places = [{ employeeId: 1, direction: "INSIDE", entityName: "Office", entityColor: colour, time: 1 }];
+  await open(path);
+  await page.route(/\/(objects|passagePoints|accessGateway\/map)\?/, async (route) => {
+    const isMap = route.request().url().includes("/map");
+    const text = isMap ? JSON.stringify({ code: 200, data: places }) : await (await route.fetch()).text();
+    await route.fulfill({ json: JSON.parse(text.replaceAll(colour, `${colour}; position: fixed`)) });
+  });
+  await page.reload();
+  const style = await page.locator(`${shown}[style*="--"]`).first().getAttribute("style");
+  expect(style).not.toContain("position");
+});
+
 describe("looks right:", () => {
   const visit = { login: root };
 

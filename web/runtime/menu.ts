@@ -43,20 +43,6 @@ export function buildMenu(box: Element): void {
   markCurrent(box);
 }
 
-/** Whether an address leads to a page of this build. */
-function isPage(href: string): boolean {
-  return PAGES.includes(pathOf(href));
-}
-
-/** A page that is still to come is shown, but can't be followed. */
-export function muteMissingPage(link: HTMLAnchorElement): void {
-  const href = link.getAttribute("href") ?? "";
-  if (!href.endsWith(".html") || isPage(href)) return;
-  link.removeAttribute("href");
-  link.ariaDisabled = "true";
-  link.classList.add("disabled");
-}
-
 function take(box: Element, name: string): Element {
   const prototype = box.querySelector(`.${name}`) ?? document.createElement("li");
   prototype.remove();
@@ -73,7 +59,6 @@ function label(element: Element, key: string, icon = ""): void {
 function pointTo(link: HTMLAnchorElement, { href = "#", newWindow }: Partial<MenuEntry>): void {
   link.href = href;
   if (newWindow) Object.assign(link, { target: "_blank", rel: "noopener" });
-  muteMissingPage(link);
 }
 
 function markCurrent(box: Element): void {

@@ -8,7 +8,7 @@ import { fetchFile } from "./files.ts";
 import { startFireMode } from "./fireMode.ts";
 import { startForms } from "./forms.ts";
 import { loadLanguage, showLanguage, startLanguageSelect } from "./language.ts";
-import { buildMenu, isAdministrator, loadRoleMenu, mayCall, muteMissingPage } from "./menu.ts";
+import { buildMenu, isAdministrator, loadRoleMenu, mayCall } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
@@ -57,7 +57,6 @@ async function loadHeader(box: Element, language: Promise<void>): Promise<void> 
   const template = fetchTemplate("header-container");
   await language;
   box.innerHTML = await template;
-  for (const link of box.querySelectorAll<HTMLAnchorElement>("a[href]")) muteMissingPage(link);
   showLanguage();
   startFireMode();
   startTheme();

@@ -17,7 +17,10 @@ export function startSwatches(): void {
   });
 }
 
-/** "rgb(69, 170, 242)" as colour fields take it, which may stand so already. */
+/**
+ * "rgb(69, 170, 242)" as colour fields take it, which may stand so already. Whatever else stands in a stored colour would
+ * become a style of the page: none gets into a style but by this.
+ */
 export function hexOf(rgb: string): string {
   if (/^#[\da-f]{6}$/i.test(rgb)) return rgb;
   return `#${(rgb.match(/\d+/g) ?? []).map((part) => Number(part).toString(16).padStart(2, "0")).join("")}`;

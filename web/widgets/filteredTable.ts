@@ -1,5 +1,4 @@
 import { render } from "lit-html";
-import { whileBusy } from "../runtime/busy.ts";
 import { find } from "../runtime/dom.ts";
 import { type ChoiceBar, choiceBar } from "./choiceBar.ts";
 import { PagedTable, type TableOptions } from "./table.ts";
@@ -10,14 +9,12 @@ export function filteredTable<Row>(
   filter: Omit<ChoiceBar, "onChange">,
   options: TableOptions<Row>,
 ): PagedTable<Row> {
-  const refreshButton = find(".j-list .j-refresh");
   const [first] = Object.keys(filter.choices);
   const table = new PagedTable<Row>(find(".j-list .j-table"), {
     ...options,
     url: `${path}/${first}`,
-    refreshButton,
+    refreshButton: find(".j-list .j-refresh"),
   });
-  refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => table.reload()));
   const onChange = (value: string) => table.open(`${path}/${value}`, true);
   render(choiceBar({ ...filter, onChange }), find(".j-filter"));
   return table;

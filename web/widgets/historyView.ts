@@ -23,8 +23,6 @@ export class HistoryView<Row> {
     private readonly options: HistoryOptions<Row>,
   ) {
     this.#box = find(`[data-view="${name}"]`);
-    const refresh = ({ currentTarget }: Event) =>
-      whileBusy(currentTarget as HTMLElement, async () => this.#table?.reload());
     const template = html`
       <div class="view-head">
         <div class="j-heading"></div>
@@ -35,7 +33,7 @@ export class HistoryView<Row> {
       <section class="card">
         <header class="card-header">
           <h2 class="card-title">${options.title}</h2>
-          <button class="btn btn-icon j-refresh" type="button" data-tip @click=${refresh}>
+          <button class="btn btn-icon j-refresh" type="button" data-tip>
             <i class="fe fe-refresh-cw"></i>
           </button>
         </header>

@@ -1,4 +1,3 @@
-import { whileBusy } from "../runtime/busy.ts";
 import { find } from "../runtime/dom.ts";
 import { Poll } from "../runtime/polls.ts";
 import { onRowClick, PagedTable, type TableOptions } from "./table.ts";
@@ -9,7 +8,6 @@ const RELOAD_MS = 3000;
 export class LiveTable<Row> {
   /** Called whenever records have come. */
   onDraw?: () => void;
-  readonly #refreshButton: HTMLElement;
   #table?: PagedTable<Row>;
 
   constructor(
@@ -17,8 +15,6 @@ export class LiveTable<Row> {
     /** Whether the list is to be kept up to date. */
     private readonly isActive: () => boolean,
   ) {
-    this.#refreshButton = find(".j-refresh", box);
-    this.#refreshButton.addEventListener("click", () => whileBusy(this.#refreshButton, () => this.refresh()));
     void new Poll(
       () => this.#keepUp(),
       () => RELOAD_MS,
@@ -36,10 +32,9 @@ export class LiveTable<Row> {
   /** Opens the first page, in the first order. */
   build(options: Omit<TableOptions<Row>, "refreshButton" | "onDraw">): void {
     this.#table?.remove();
-    const refreshButton = this.#refreshButton;
     this.#table = new PagedTable(find(".j-table", this.box), {
       ...options,
-      refreshButton,
+      refreshButton: find(".j-refresh", this.box),
       onDraw: () => this.onDraw?.(),
     });
   }

@@ -4,6 +4,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
 import "./pager.css";
 import "./table.css";
+import { whileBusy } from "../runtime/busy.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
@@ -53,8 +54,10 @@ export interface TableOptions<Row> {
   hasSearch?: boolean;
   /** New records come on top at once, also while the pointer rests on the others: there is nothing to click on. */
   isJournal?: boolean;
-  /** Shows when the list has stopped refreshing. */
-  refreshButton?: HTMLElement | null;
+  /** Asks for the shown page again, and shows when the list has stopped refreshing. */
+  refreshButton?: HTMLElement;
+  /** What that button does where a reload isn't enough. */
+  refresh?: () => Promise<unknown>;
   /** Says why there are no records, and what can be done. */
   emptyText?: string;
   /** The attributes by which scripts find the table. */
@@ -113,6 +116,9 @@ export class PagedTable<Row> {
     private readonly host: HTMLElement,
     private readonly options: TableOptions<Row>,
   ) {
+    const { refreshButton, refresh = () => this.reload() } = options;
+    // A later table in the same place takes the button over.
+    if (refreshButton) refreshButton.onclick = () => void whileBusy(refreshButton, refresh);
     const [column, direction] = options.order ?? [0, "asc"];
     this.#view = { start: 0, length: options.length ?? 10, column, direction, search: "", ...this.#saved() };
     this.#draw();

@@ -23,14 +23,11 @@ export async function checkInHolder(
   models: Models,
   event: IncomingEvent & { code: string },
 ): Promise<Presented & { refusal?: BasicResponse }> {
-  const { code, isWeigandMode } = event;
+  const { code } = event;
   const found = await lookUp(models, code);
   if (isOk(found)) return checkInEmploee(models, found.data, event);
   if (!isAddingAllowed()) return { ...nobody, refusal: found };
-  const added =
-    isWeigandMode === null
-      ? failure("ERROR_INVALID_DATA", "Wrong incoming data.")
-      : await addIdentifierToSystem(models, code);
+  const added = await addIdentifierToSystem(models, code);
   if (isOk(added)) return checkInEmploee(models, added.data, event);
   log.journal("CHECKIN_CODE", "IDENTIFIER_AUTO_ADD_ERROR", because(added));
   return { ...nobody, refusal: added };

@@ -15,7 +15,6 @@ export interface IncomingEvent {
   type: { code: number; name?: string };
   /** The time zone of the controller; it has no row while no zone is chosen. */
   utcTimeZoneInfo: { id: number; rowId: number | null; GMTOffset?: number };
-  isWeigandMode: boolean | null;
   /** The id of its row, if it waits in one. */
   waitingId?: number;
 }

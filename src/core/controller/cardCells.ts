@@ -1,8 +1,8 @@
-import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { toHexString } from "../helpers.ts";
 import { ACCESS_TYPE_SOURCE, type AccessTypeSource } from "../identifierClass.ts";
 import { IdentifierModeFlags } from "../vantelTypes.ts";
-import { CARD_SIZE, CARD_SIZE_X2 } from "./memory.ts";
 
 /** Cards are cleared with the first of these; the others are in cells that were never written. */
 const EMPTY = [0x55, 0x00, 0xff];
@@ -25,14 +25,18 @@ export interface StoredCard extends CardAccess {
   access: number;
 }
 
+/** A card as it was found in a controller. */
+export interface CardInCell extends Omit<StoredCard, "modeType"> {
+  /** All that the cell has of the number. The controller may recognise the card by less. */
+  longNumber: string;
+  /** None where cells don't tell it. */
+  modeType: number | undefined;
+}
+
 export interface CardAccess {
   active: 0 | 1;
   accessTypeSource: AccessTypeSource;
   activePeriodMask: number;
-}
-
-export function cardSize(isDoubleMode: boolean): number {
-  return isDoubleMode ? CARD_SIZE_X2 : CARD_SIZE;
 }
 
 /** Reads a card cell. Wherever the lowest byte comes first only three count; Wiegand codes come out reversed. */
@@ -41,14 +45,16 @@ export function parseCardInfo(
   isDoubleMode: boolean,
   isWeigandMode: boolean,
 ): BasicResponse<CardInfo> {
-  if (raw.length < cardSize(isDoubleMode))
+  const layout = cardLayoutOf({ flags: { isDoubleMode, isWeigandMode } });
+  if (raw.length < layout.cellSize)
     return failure("ERROR_INVALID_PARAMETER", "Given array is not a valid representation of card");
-  const [b0 = 0, b1 = 0, b2 = 0, b3 = 0, b4 = 0, b5 = 0, flags = 0, access = 0] = raw;
-  const done = "Parse Card Successfully";
-  const short = Uint8Array.of(0, 0, 0, b2, b1, b0);
-  if (isDoubleMode) return ok(done, { code: short, timezones: b3 });
-  const code = isWeigandMode ? Uint8Array.of(b5, b4, b3, b2, b1, b0) : short;
-  return ok(done, { code, timezones: access, flags });
+  const { code, flags, access } = layout.read(raw);
+  const isReversed = isWeigandMode && !isDoubleMode;
+  return ok("Parse Card Successfully", {
+    code: isReversed ? code.toReversed() : Uint8Array.of(0, 0, 0, ...code.subarray(3)),
+    timezones: access,
+    flags,
+  });
 }
 
 /** Null for a cell that holds no card. */
@@ -57,25 +63,27 @@ export function parseCardMemoryCell(
   isDoubleMode: boolean,
   isWeigandMode: boolean,
 ): StoredCard | null {
-  const cell = raw?.subarray(0, cardSize(isDoubleMode));
-  if (!cell || isEmptyCardCell(cell)) return null;
-  const card = parseCardInfo(cell, isDoubleMode, isWeigandMode);
-  if (!isOk(card)) return null;
-  const code = isWeigandMode && !isDoubleMode ? cell.subarray(0, 6) : card.data.code;
-  if (isInvalidCardCode(code)) return null;
-  const number = toHexString(code).toUpperCase();
-  return {
-    number,
-    shortNumber: number.slice(-6),
-    modeType: modeOf(card.data.flags ?? 0),
-    access: card.data.timezones,
-    ...accessByteToAccessRules(card.data.timezones),
-  };
+  const card = readCard(raw, cardLayoutOf({ flags: { isDoubleMode, isWeigandMode } }));
+  if (!card) return null;
+  const { longNumber, modeType = IdentifierModeFlags.SHORT, ...stored } = card;
+  return { ...stored, modeType };
 }
 
-/** What a controller recognises the card of a cell by. */
-export function codeOfCell(raw: Uint8Array): string {
-  return Buffer.from(raw.subarray(0, raw.length === CARD_SIZE_X2 ? 3 : 6)).toString("hex");
+/** Null for a cell that holds no card. */
+export function readCard(raw: Uint8Array | null | undefined, layout: CardLayout): CardInCell | null {
+  const cell = raw?.subarray(0, layout.cellSize);
+  if (!cell || cell.length < layout.cellSize || isEmptyCardCell(cell)) return null;
+  const { code, flags, access } = layout.read(cell);
+  if (isInvalidCardCode(code)) return null;
+  const longNumber = toHexString(code).toUpperCase();
+  return {
+    number: longNumber.slice(-2 * layout.recognisedBytes).padStart(longNumber.length, "0"),
+    shortNumber: longNumber.slice(-6),
+    longNumber,
+    modeType: flags === undefined ? undefined : modeOf(flags),
+    access,
+    ...accessByteToAccessRules(access),
+  };
 }
 
 export function isEmptyCardCell(raw: Uint8Array): boolean {

@@ -1,11 +1,11 @@
 import { failure, isOk, unwrap } from "../../utils/response.ts";
-import { toHexString } from "../helpers.ts";
-import { parseCardMemoryCell } from "./cardCells.ts";
+import { CARDS_BASE_ADDRESS, type CardLayout } from "../cardLayout.ts";
+import { readCard } from "./cardCells.ts";
 import { CARDS_MAX_READ, CardMemory } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { answerOf } from "./command.ts";
 import { type FoundCard, type ReadCells, takeOverCards } from "./importedCards.ts";
-import { CARDS_BASE_ADDRESS, readMemory, SETTINGS_BLOCK } from "./memory.ts";
+import { readMemory, SETTINGS_BLOCK } from "./memory.ts";
 import { giveWayToRemovals } from "./removals.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -31,12 +31,12 @@ export class CardImport {
     if (info.flags?.isJoinMode)
       throw refusal(controller, "Join mode is not supported, cards can not be read");
     const memory = new CardMemory(controller, bus);
-    this.capacity = memory.capacity;
+    this.capacity = memory.layout.capacity;
     this.cells ??= await countUsedCells(controller, memory);
     while (this.scanned < this.cells) {
       onProgress(this.scanned, this.cells);
       const end = Math.min(this.scanned + STRETCH, this.cells);
-      const read = await this.read(controller, bus, memory.cellSize, end);
+      const read = await this.read(controller, bus, memory.layout, end);
       await takeOverCards(controller, memory, read, this.placed);
       this.found += read.cards.length;
       this.scanned = end;
@@ -49,7 +49,8 @@ export class CardImport {
     return `FOUND: [${this.found}] SCAN: [${this.scanned}/${this.capacity}]`;
   }
 
-  private async read(controller: Controller, bus: Bus, cellSize: number, end: number): Promise<ReadCells> {
+  private async read(controller: Controller, bus: Bus, layout: CardLayout, end: number): Promise<ReadCells> {
+    const { cellSize } = layout;
     const read: ReadCells = { cards: [], places: new Set() };
     for (let cell = this.scanned; cell < end; cell += CARDS_MAX_READ) {
       giveWayToRemovals(controller);
@@ -60,7 +61,7 @@ export class CardImport {
       if (this.failures === MOST_FAILURES)
         throw refusal(controller, `read cards memory failed at address [${CARDS_BASE_ADDRESS + from}]`);
       for (let offset = 0; bytes && offset < size; offset += cellSize) {
-        const card = parse(controller, bytes.subarray(offset, offset + cellSize));
+        const card = readCard(bytes.subarray(offset, offset + cellSize), layout);
         if (card) read.cards.push({ ...card, memoryFrom: from + offset });
         read.places.add(from + offset);
       }
@@ -81,13 +82,6 @@ async function readBytes(
     if (isOk(read) && answerOf(read.data).length >= size) return answerOf(read.data);
   }
   return undefined;
-}
-
-function parse({ info }: Controller, raw: Uint8Array) {
-  const { isDoubleMode = false, isWeigandMode = false } = info.flags ?? {};
-  const card = parseCardMemoryCell(raw, isDoubleMode, isWeigandMode);
-  if (!card || isDoubleMode || isWeigandMode) return card && { ...card, longNumber: card.number };
-  return { ...card, longNumber: toHexString(raw.slice(0, 6).reverse()).toUpperCase() };
 }
 
 function refusal({ props }: Controller, reason: string) {

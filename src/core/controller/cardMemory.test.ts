@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { lineAnswering, openBus } from "../../../test/support/bus.ts";
+import { unwrap } from "../../utils/response.ts";
 import { HEADER_BYTE } from "../vantelProtocol.ts";
-import { isCardExpired, parseCardMemoryCell } from "./cardCells.ts";
+import { isCardExpired, parseCardInfo, parseCardMemoryCell } from "./cardCells.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
 import type { Controller } from "./types.ts";
 
@@ -28,6 +29,15 @@ test("reads cards back from every layout", () => {
 });
 
 test.each([
+  ["F6E5D4C3B2A100FF", false, false, "000000d4e5f6"],
+  ["A1B2C3D4E5F600FF", false, true, "f6e5d4c3b2a1"],
+  ["3C2B1AFF", true, true, "0000001a2b3c"],
+])("the bytes of %s give a code (x2 %s, Wiegand %s)", (hex, isDoubleMode, isWeigandMode, code) => {
+  const info = unwrap(parseCardInfo(cell(hex), isDoubleMode, isWeigandMode));
+  expect([Buffer.from(info.code).toString("hex"), info.timezones]).toEqual([code, 0xff]);
+});
+
+test.each([
   ["5555555555555555", false],
   ["0000000000000000", false],
   ["FFFFFFFFFFFFFFFF", false],
@@ -40,11 +50,9 @@ test.each([
 });
 
 test("knows when a card's time is over", () => {
-  const expired = [Date.now() - 1, String(Date.now() - 1), Date.now() + 60_000, 0, null, undefined, "never"];
-  expect(expired.map((validTo) => isCardExpired({ validTo }))).toEqual([
-    ...[true, true],
-    ...[false, false, false, false, false],
-  ]);
+  const [past, future] = [Date.now() - 1, Date.now() + 60_000];
+  const times = [past, String(past), future, 0, null, undefined, "never"];
+  expect(times.filter((validTo) => isCardExpired({ validTo }))).toEqual([past, String(past)]);
 });
 
 const bankFlags = { isDoubleMode: false, hasTwoBanks: true, isWeigandMode: false };

@@ -1,12 +1,8 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { Banks, insist } from "./banks.ts";
-import { cardSize } from "./cardCells.ts";
-import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
 import { readLastIdentifierPointer } from "./registers.ts";
 import type { Bus, Controller, ControllerInfo } from "./types.ts";
-
-/** Cells below the first card, of 8 bytes each. */
-const SERVICE_CELLS = CARDS_BASE_ADDRESS / CARD_SIZE;
 
 /** Card cells that one command clears, and that one reads. */
 const CARDS_MAX_WRITE = 4;
@@ -20,14 +16,12 @@ const POINTERS_TO_NOTHING = [0x0000, 0xffff];
 
 /** How many cards fit into a controller; 0 as long as its memory isn't known. */
 export function getCardsCapacity({ info }: { info: ControllerInfo }): number {
-  const cells = Math.max((info.memorySizeBits ?? 0) - SERVICE_CELLS, 0);
-  return info.flags?.isDoubleMode ? 2 * cells : cells;
+  return cardLayoutOf(info).capacity;
 }
 
 /** The card cells of a controller. Offsets count from the first one. Silence is thrown, as `Banks` has it. */
 export class CardMemory {
-  readonly cellSize: number;
-  readonly capacity: number;
+  readonly layout: CardLayout;
   private readonly banks: Banks;
 
   constructor(
@@ -35,8 +29,7 @@ export class CardMemory {
     private readonly bus: Bus,
   ) {
     this.banks = new Banks(controller, bus);
-    this.cellSize = cardSize(controller.info.flags?.isDoubleMode === true);
-    this.capacity = getCardsCapacity(controller);
+    this.layout = cardLayoutOf(controller.info);
   }
 
   /** The same cells of each bank. */
@@ -50,19 +43,21 @@ export class CardMemory {
 
   /** Clears so many bytes. Behind the end of the memory there is nothing to clear. */
   async clear(offset: number, size: number): Promise<BasicResponse> {
-    const bytes = Math.min(size, this.capacity * this.cellSize - offset);
+    const { capacity, cellSize } = this.layout;
+    const bytes = Math.min(size, capacity * cellSize - offset);
     return bytes > 0 ? this.write(offset, new Uint8Array(bytes).fill(BLANK)) : ok("There is no such cell");
   }
 
   /** How many cells there are up to the last one that ever held a card: the controller's pointer never falls. */
   async countCells(): Promise<number> {
+    const { capacity, cellSize } = this.layout;
     const { header, line } = this.bus;
     const read = await insist(this.controller, () =>
       readLastIdentifierPointer(this.controller.props.idOnBus, header, line),
     );
-    if (!isOk(read) || POINTERS_TO_NOTHING.includes(read.data)) return this.capacity;
-    const cells = Math.ceil((read.data - CARDS_BASE_ADDRESS) / this.cellSize);
-    return Math.min(Math.max(cells, 0), this.capacity);
+    if (!isOk(read) || POINTERS_TO_NOTHING.includes(read.data)) return capacity;
+    const cells = Math.ceil((read.data - CARDS_BASE_ADDRESS) / cellSize);
+    return Math.min(Math.max(cells, 0), capacity);
   }
 }
 
@@ -82,7 +77,7 @@ export class Clearing {
 
   /** Before each command the caller can interrupt it, by throwing. */
   async goOn(memory: CardMemory, giveWay = () => {}): Promise<BasicResponse<undefined>> {
-    const { cellSize } = memory;
+    const { cellSize } = memory.layout;
     while (this.done < this.cells) {
       const cells = this.countNext();
       if (cells === 0) {

@@ -73,12 +73,11 @@ export class CardSlots {
   /** Writes a card into its cell. */
   async write(card: Card): Promise<BasicResponse> {
     if (!this.has(card)) return failure("ERROR_NOT_FOUND", "The controller has no free cell");
-    const { flags } = this.controller.info;
-    const record = card.getRaw(flags?.isWeigandMode, flags?.isDoubleMode);
+    const cell = this.memory.layout.write(card.record);
     return this.fill(card.props.id, ({ memoryFrom, memoryTo }) => {
       // What is left of a longer slot would count as another card.
       const bytes = new Uint8Array(memoryTo + 1 - memoryFrom).fill(BLANK);
-      bytes.set(record);
+      bytes.set(cell);
       return this.memory.write(memoryFrom, bytes);
     });
   }
@@ -120,7 +119,7 @@ export class CardSlots {
     const free: Slot[] = [];
     if (count === 0) return free;
     this.taken ??= await this.readTaken();
-    const { capacity, cellSize } = this.memory;
+    const { capacity, cellSize } = this.memory.layout;
     for (; free.length < count && this.lowestFree < capacity; this.lowestFree++) {
       const memoryFrom = this.lowestFree * cellSize;
       if (!this.taken.has(this.lowestFree)) free.push({ memoryFrom, memoryTo: memoryFrom + cellSize - 1 });
@@ -141,7 +140,7 @@ export class CardSlots {
   }
 
   private cellsOf({ memoryFrom, memoryTo }: Slot): number[] {
-    const { cellSize } = this.memory;
+    const { cellSize } = this.memory.layout;
     const cells: number[] = [];
     for (let cell = Math.floor(memoryFrom / cellSize); cell * cellSize <= memoryTo; cell++) cells.push(cell);
     return cells;

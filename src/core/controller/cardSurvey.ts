@@ -1,7 +1,8 @@
 import type { ControllerMemoryRow } from "../../models/controllerMemory.ts";
 import { groupBy } from "../../utils/groupBy.ts";
 import { isOk, unwrap } from "../../utils/response.ts";
-import { codeOfCell, isEmptyCardCell } from "./cardCells.ts";
+import type { CardLayout } from "../cardLayout.ts";
+import { isEmptyCardCell } from "./cardCells.ts";
 import { CARDS_MAX_READ, type CardMemory } from "./cardMemory.ts";
 import type { Card } from "./cardWork.ts";
 import type { Controller } from "./types.ts";
@@ -16,7 +17,8 @@ export class CardSurvey {
 
   /** Before each command the caller can interrupt it, by throwing. */
   async goOn(memory: CardMemory, giveWay: () => void): Promise<void> {
-    const { cellSize } = memory;
+    const { layout } = memory;
+    const { cellSize } = layout;
     while (this.done < this.cells) {
       giveWay();
       const count = Math.min(CARDS_MAX_READ, this.cells - this.done);
@@ -27,7 +29,7 @@ export class CardSurvey {
           : [];
         const [first] = inBanks;
         if (!first) this.used.set(this.done + index, undefined);
-        else if (!inBanks.every(isEmptyCardCell)) this.used.set(this.done + index, codeOfCell(first));
+        else if (!inBanks.every(isEmptyCardCell)) this.used.set(this.done + index, codeIn(first, layout));
       }
       this.done += count;
     }
@@ -45,19 +47,18 @@ export type Slot = Pick<ControllerMemoryRow, "id" | "identifierId" | "memoryFrom
 
 /** Finds the cells that hold cards of a list already, and sees to it that our tables have them there. */
 export async function keepPlaces(
-  { info, props, services }: Controller,
-  { cellSize }: CardMemory,
+  { props, services }: Controller,
+  { layout }: CardMemory,
   cards: readonly Card[],
   { used }: CardSurvey,
 ): Promise<Places> {
   const { connection, ControllerMemory } = services.models;
+  const { cellSize } = layout;
   const controllerId = props.id;
   const columns = ["identifierId", "memoryFrom", "memoryTo"] as const;
   const slots: Slot[] = await ControllerMemory.table.findAll({ controllerId }, { columns });
   const noted = new Map(slots.map(({ identifierId, memoryFrom }) => [memoryFrom / cellSize, identifierId]));
-  const wanted = groupBy(cards, (card) =>
-    codeOfCell(card.getRaw(info.flags?.isWeigandMode, info.flags?.isDoubleMode)),
-  );
+  const wanted = groupBy(cards, (card) => codeIn(layout.write(card.record), layout));
   const staying = new Map<number, number>();
   for (const [cell, code = ""] of used) {
     // In cells of four bytes the long numbers of two cards can look the same.
@@ -86,4 +87,9 @@ export async function keepPlaces(
     if (added.length > 0) unwrap(await ControllerMemory.addSlots(added));
   });
   return { staying: new Set(staying.keys()), outdated };
+}
+
+/** As much of a card's code as a cell holds. */
+function codeIn(cell: Uint8Array, layout: CardLayout): string {
+  return Buffer.from(layout.read(cell).code).toString("hex");
 }

@@ -76,7 +76,8 @@ export async function clearAllResourceThread(controller: Controller, bus: Bus): 
 export async function countUsedCells({ props, services }: Controller, memory: CardMemory): Promise<number> {
   const occupied = unwrap(await services.models.ControllerMemory.findOccupied(props.id));
   const end = occupied.reduce((latest, [, last]) => Math.max(latest, last + 1), 0);
-  return Math.min(Math.max(await memory.countCells(), Math.ceil(end / memory.cellSize)), memory.capacity);
+  const { capacity, cellSize } = memory.layout;
+  return Math.min(Math.max(await memory.countCells(), Math.ceil(end / cellSize)), capacity);
 }
 
 async function storeFlag({ props, services }: Controller, clearMemory: boolean): Promise<void> {

@@ -1,4 +1,5 @@
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { cardLayoutOf } from "../cardLayout.ts";
 import { SystemMessage } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { syncTimeThread } from "./clock.ts";
@@ -19,7 +20,8 @@ export function syncGenericInfoTask(
   return attempt(async () => {
     const { info, modes, props } = controller;
     if (!info.flags) return failure("UNEXPTED_ERROR", "Flags not init");
-    const read = await readInfoBatch(props.idOnBus, info.flags.isWeigandMode, bus.header, bus.line);
+    const { isHighestFirst } = cardLayoutOf(info);
+    const read = await readInfoBatch(props.idOnBus, isHighestFirst, bus.header, bus.line);
     if (!isOk(read)) return giveUp(controller, read);
 
     // Before the mode zones: one that comes online has to get them.

@@ -4,17 +4,15 @@ import type { KnownNumber } from "../../models/identifier.ts";
 import { isOk, unwrap } from "../../utils/response.ts";
 import { IdentifierClass } from "../identifierClass.ts";
 import { IdentifierModeFlags } from "../vantelTypes.ts";
-import type { StoredCard } from "./cardCells.ts";
+import type { CardInCell } from "./cardCells.ts";
 import type { CardMemory } from "./cardMemory.ts";
 import { type CardAction, removalOf } from "./cardWork.ts";
 import { invokeSmartSyncIdentifiers } from "./changedCards.ts";
 import type { Controller } from "./types.ts";
 
 /** A card, and where its cell begins, in bytes from the first. */
-export interface FoundCard extends StoredCard {
+export interface FoundCard extends CardInCell {
   memoryFrom: number;
-  /** What all bytes of the cell give. An ordinary controller looks at three of them alone. */
-  longNumber: string;
 }
 
 /** Some cells of a controller. */
@@ -37,6 +35,7 @@ export async function takeOverCards(
   // None of them could be read.
   if (places.size === 0) return;
   const { id: controllerId } = controller.props;
+  const { cellSize } = memory.layout;
   const { connection, ControllerMemory } = controller.services.models;
   const inPlaces = { controllerId, memoryFrom: [...places] };
   const rows = new Map((await ControllerMemory.table.findAll(inPlaces)).map((row) => [row.memoryFrom, row]));
@@ -52,7 +51,7 @@ export async function takeOverCards(
     const first = placed.get(owner.id);
     // Nobody would take the card out of a second cell: its row names one.
     if (first && first.memoryFrom !== memoryFrom)
-      if (isOk(await memory.clear(memoryFrom, memory.cellSize))) continue;
+      if (isOk(await memory.clear(memoryFrom, cellSize))) continue;
     placed.set(owner.id, card);
     // A card that isn't valid yet stands there without access. Its row tells what it is to have.
     const row = rows.get(memoryFrom);
@@ -61,7 +60,7 @@ export async function takeOverCards(
       identifierId: owner.id,
       controllerId,
       memoryFrom,
-      memoryTo: memoryFrom + memory.cellSize - 1,
+      memoryTo: memoryFrom + cellSize - 1,
       updateTime: written?.updateTime ?? Date.now(),
       configIdentifier: written?.configIdentifier || { accessTypeSource, activePeriodMask },
     });
@@ -116,12 +115,12 @@ function mend({ active, ...card }: KnownNumber, found: FoundCard): CardAction[] 
   return [{ idClass: new IdentifierClass({ ...card, active }, { accessTypeSource, activePeriodMask }) }];
 }
 
-/** Cells in x2 mode have no mode, and those without access lack the bit of blocking cards. */
+/** Some cells have no mode, and those without access lack the bit of blocking cards. */
 async function learnMode(
-  { info, services }: Controller,
+  { services }: Controller,
   { id, modeType: stored }: KnownNumber,
   { access, modeType }: FoundCard,
 ): Promise<void> {
-  if (info.flags?.isDoubleMode || access === 0 || stored === modeType) return;
+  if (modeType === undefined || access === 0 || stored === modeType) return;
   unwrap(await services.models.Identifier.updateImportedInfo(id, { modeType }));
 }

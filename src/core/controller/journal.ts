@@ -1,11 +1,10 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { CARDS_BASE_ADDRESS, cardLayoutOf } from "../cardLayout.ts";
 import { nowText, timeDiff } from "../helpers.ts";
-import { cardSize } from "./cardCells.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
 import { endLookingForFires } from "./fireEvents.ts";
 import { isBack, readNewEvents, readPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
-import { CARD_SIZE, CARDS_BASE_ADDRESS } from "./memory.ts";
 import { type EventPointers, readLastIdentifierPointer, writeEventReadPointer } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -87,10 +86,10 @@ async function countCards(controller: Controller, { header, line }: Bus): Promis
   const pointer = await readLastIdentifierPointer(props.idOnBus, header, line);
   if (isOk(pointer)) {
     journal.cardsCountedAt = Date.now();
+    const { capacity, cellSize } = cardLayoutOf(info);
+    const cells = Math.trunc((pointer.data - CARDS_BASE_ADDRESS) / cellSize);
     // Of memory that was never written the pointer lies beyond its end.
-    const end = Math.min(pointer.data, (info.memorySizeBits ?? 0) * CARD_SIZE);
-    const cells = Math.trunc((end - CARDS_BASE_ADDRESS) / cardSize(info.flags?.isDoubleMode === true));
-    controller.info.identifiersQty = Math.max(cells, 0);
+    controller.info.identifiersQty = Math.min(Math.max(cells, 0), capacity);
   } else {
     controller.info.identifiersQty = null;
     const details = ` S/N: [${props.serial}] STATUS: [${pointer.status}]`;

@@ -1,13 +1,14 @@
 import { isOk } from "../../utils/response.ts";
+import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { namesCard } from "../eventTypes.ts";
 import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
-import { cardSize, isEmptyCardCell } from "./cardCells.ts";
+import { isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
 import { fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
 import type { PreparedEvent } from "./journalStore.ts";
 import { log } from "./log.ts";
-import { CARDS_BASE_ADDRESS, readMemory, SETTINGS_BLOCK } from "./memory.ts";
+import { readMemory, SETTINGS_BLOCK } from "./memory.ts";
 import type { Bus, Controller } from "./types.ts";
 
 /** A record of a controller's journal, and where it stands in the ring. */
@@ -129,15 +130,15 @@ class PresentedCards {
   /** Looks the card up where the controller says that it keeps it. */
   private async readCode({ address, source }: JournalRecord): Promise<string | null> {
     const { info, props } = this.controller;
-    const { isDoubleMode = false, isWeigandMode = false, hasTwoBanks = false } = info.flags ?? {};
     if (address < CARDS_BASE_ADDRESS) return null;
     const { header, line } = this.bus;
-    const size = cardSize(isDoubleMode);
-    const bank = hasTwoBanks ? source : 0;
-    const read = await readMemory(props.idOnBus, header, SETTINGS_BLOCK, bank, address, size, line);
+    const layout = cardLayoutOf(info);
+    const { cellSize } = layout;
+    const bank = info.flags?.hasTwoBanks ? source : 0;
+    const read = await readMemory(props.idOnBus, header, SETTINGS_BLOCK, bank, address, cellSize, line);
     const cell = isOk(read) ? answerOf(read.data) : new Uint8Array();
-    if (cell.length < size || isEmptyCardCell(cell)) return null;
-    return codeText(isWeigandMode && !isDoubleMode ? cell.subarray(3, 6) : cell.slice(0, 3).reverse());
+    if (cell.length < cellSize || isEmptyCardCell(cell)) return null;
+    return codeInJournal(layout.read(cell).code, layout);
   }
 }
 
@@ -149,10 +150,15 @@ export function knownEvent(record: JournalRecord, controller: Controller): Known
 }
 
 function cardNumber({ code = [] }: JournalRecord, { info }: Controller): string {
-  return codeText((info.flags?.isWeigandMode ? code.slice(3) : code.slice(0, 3)).reverse());
+  const layout = cardLayoutOf(info);
+  return codeInJournal(layout.isHighestFirst ? code : code.toReversed(), layout);
 }
 
-/** Codes have six bytes, of which controllers write the low three into their journals. */
+/** The journal carries a part of each code. */
+function codeInJournal(code: Uint8Array | number[], { journalBytes }: CardLayout): string {
+  return codeText(code.slice(-journalBytes));
+}
+
 function codeText(bytes: Iterable<number>): string {
   return toHexString(bytes).toUpperCase().padStart(12, "0");
 }
@@ -164,7 +170,6 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
   return {
     cntrlId: id,
     code,
-    isWeigandMode: controller.info.flags?.isWeigandMode ?? null,
     addrInBank,
     cardOffset: isOfKnownCard ? address - CARDS_BASE_ADDRESS : undefined,
     type,

@@ -2,8 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { unwrap } from "../../utils/response.ts";
 import { unlessSilent } from "./banks.ts";
 import { countRecords } from "./eventRing.ts";
-import { planNews } from "./journalNews.ts";
-import { readPointer } from "./registers.ts";
+import { askPointers, planNews } from "./journalNews.ts";
 import { giveWayToRemovals } from "./removals.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -53,9 +52,8 @@ export class JournalImport {
 
 /** How many records of a controller our tables don't have yet. */
 export async function countMissing(controller: Controller, bus: Bus): Promise<number> {
-  const { info, journal, props } = controller;
-  const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, bus.header, bus.line);
-  const { writeEventPointer } = unwrap(unlessSilent(controller, read));
+  const { journal } = controller;
+  const { writeEventPointer } = unwrap(unlessSilent(controller, await askPointers(controller, bus)));
   await journal.store.work;
   const isHome = writeEventPointer === controller.info.writeEventPointer && journal.unprepared.length === 0;
   return isHome && !journal.wasAway ? 0 : countRecords(planNews(controller, writeEventPointer)) || 1;

@@ -1,4 +1,5 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { cardLayoutOf } from "../cardLayout.ts";
 import { nowText } from "../helpers.ts";
 import {
   countRecords,
@@ -44,8 +45,12 @@ export async function readPointers(controller: Controller, bus: Bus): ReturnType
   return failure("ERROR_NOT_READY", "The write pointer is uncertain");
 }
 
-function askPointers({ info, props }: Controller, { header, line }: Bus): ReturnType<typeof readPointer> {
-  return readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
+/** What the controller says of its pointers, true or not. */
+export function askPointers(
+  { info, props }: Controller,
+  { header, line }: Bus,
+): ReturnType<typeof readPointer> {
+  return readPointer(props.idOnBus, cardLayoutOf(info).isHighestFirst, header, line);
 }
 
 /** Reads what is new, and looks through it for fires. Answers whether that is all up to the write pointer. */

@@ -69,12 +69,7 @@ export async function controllerReadEvents(
 }
 
 /** Adds the records to the list, and answers how many are empty. */
-function decode(
-  { info, props }: Controller,
-  bytes: Uint8Array,
-  start: number,
-  list: JournalRecord[],
-): number {
+function decode({ props }: Controller, bytes: Uint8Array, start: number, list: JournalRecord[]): number {
   let emptyQty = 0;
   for (let offset = 0; offset < bytes.length; offset += EVENT_SIZE) {
     const raw = bytes.subarray(offset, offset + EVENT_SIZE);
@@ -83,7 +78,7 @@ function decode(
       emptyQty++;
       continue;
     }
-    const event = parseEvent(raw, info.flags?.isWeigandMode);
+    const event = parseEvent(raw);
     if (isOk(event)) list.push({ ...event.data, addrInBank });
     else {
       const place = `S/N: [${props.serial}] ADDR: [${addrInBank}] RAW: [${toHexString(raw).toUpperCase()}]`;

@@ -3,6 +3,7 @@ import { groupBy } from "../../utils/groupBy.ts";
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
+import { cardLayoutOf } from "../cardLayout.ts";
 import { isPassage } from "../eventTypes.ts";
 import type { ControllerEvent } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
@@ -194,10 +195,11 @@ export class JournalStore {
     return stored;
   }
 
-  /** Journals have the low three bytes of a number. The rest of a longer one is known from the card's place. */
+  /** Journals have the low bytes of a number. The rest of a longer one is known from the card's place. */
   private async withWholeNumbers(events: readonly PreparedEvent[]): Promise<PreparedEvent[]> {
-    const { props, services } = this.controller;
+    const { info, props, services } = this.controller;
     const { ControllerMemory, Identifier } = services.models;
+    const { journalBytes } = cardLayoutOf(info);
     const memoryFrom = [...new Set(events.flatMap(({ cardOffset = [] }) => cardOffset))];
     const slots = await ControllerMemory.table.findAll({ controllerId: props.id, memoryFrom });
     const cards = await Identifier.table.byId(
@@ -210,7 +212,9 @@ export class JournalStore {
     return events.map((event) => {
       const number = numbers.get(event.cardOffset ?? -1);
       // By now another card can be there.
-      return event.code && number?.endsWith(event.code.slice(-6)) ? { ...event, code: number } : event;
+      return event.code && number?.endsWith(event.code.slice(-2 * journalBytes))
+        ? { ...event, code: number }
+        : event;
     });
   }
 }

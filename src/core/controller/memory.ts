@@ -4,7 +4,7 @@ import { answerOf, DONE, sendCommand } from "./command.ts";
 import { log } from "./log.ts";
 import type { Line } from "./types.ts";
 
-/* Block A0: the settings and the cards. A controller with two banks has zones and cards in both. */
+/* Block A0: the settings, and the cards behind them. A controller with two banks has zones and cards in both. */
 
 export const SETTINGS_BLOCK = 0xa0;
 export const TIME_PARAMS_BASE_ADDRESS = 0x0000;
@@ -14,10 +14,6 @@ export const TIMEZONES_BASE_ADDRESS = 0x0078;
 export const TIMEZONE_COUNT = 7;
 export const TIMEZONE_SIZE = 8;
 export const CARD_WRITE_POINTER_ADDRESS = 0x00be;
-export const CARDS_BASE_ADDRESS = 0x00c0;
-export const CARD_SIZE = 8;
-/** In x2 mode. */
-export const CARD_SIZE_X2 = 4;
 
 /* Block D0: the registers. */
 

@@ -4,12 +4,12 @@ import { CardMemory, Clearing } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
 import { countMissing } from "./journalImport.ts";
-import { ringSize } from "./journalNews.ts";
+import { askPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import type { Run } from "./longRun.ts";
 import { reportFailure } from "./maintenance.ts";
 import { EVENT_WRITE_POINTER_ADDRESS, REGISTER_BLOCK, writeMemory } from "./memory.ts";
-import { readPointer, writeEventReadPointer } from "./registers.ts";
+import { writeEventReadPointer } from "./registers.ts";
 import { giveWayToRemovals } from "./removals.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -28,10 +28,11 @@ export function clearMemoryKeepSettings(): Run {
     const busy = controller.startBusy("CLEAR_MEMORY");
     const result = await attempt(async () => {
       const memory = new CardMemory(controller, bus);
+      const { capacity } = memory.layout;
       if (!clearing) {
         // Events name their cards by the cells.
         await expectJournalHome(controller, bus);
-        const cells = Math.min((await countUsedCells(controller, memory)) + 1, memory.capacity);
+        const cells = Math.min((await countUsedCells(controller, memory)) + 1, capacity);
         let cleared = 0;
         const onProgress = (count: number) => {
           cleared += count;
@@ -48,7 +49,7 @@ export function clearMemoryKeepSettings(): Run {
       if (!isOk(deleted))
         log.journal(SUB_MODULE, "UNEXPTED_ERROR", ` CLEAR CONTROLLER MEMORY IN DB: ${deleted}`);
 
-      const done = { cardsCapacity: memory.capacity, clearedCells: clearing.cells, eventReadPointer };
+      const done = { cardsCapacity: capacity, clearedCells: clearing.cells, eventReadPointer };
       const cells = `CARDS CELLS: [${done.clearedCells}/${done.cardsCapacity}]`;
       const details = ` S/N: [${props.serial}] ${cells} EVENT PTR: [${eventReadPointer}]`;
       log.report(SUB_MODULE, "CLEAR_CONTROLLER_OK", details);
@@ -77,7 +78,7 @@ async function restartJournal(controller: Controller, bus: Bus): Promise<number>
   // Some controllers acknowledge that and go on in their old ring, with old fires in it.
   let pointer = 0;
   for (let reads = 0; reads < MOST_READS; reads++) {
-    const read = await readPointer(props.idOnBus, info.flags?.isWeigandMode === true, header, line);
+    const read = await askPointers(controller, bus);
     if (!isOk(read)) continue;
     pointer = read.data.writeEventPointer;
     break;

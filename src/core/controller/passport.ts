@@ -1,4 +1,5 @@
 import { type BasicResponse, failure, ok } from "../../utils/response.ts";
+import { cardLayoutOf } from "../cardLayout.ts";
 import { type MessageKey, SystemMessage } from "../systemLogMessage.ts";
 import { ControllerTypeNum, ControllerWebInterfaceTypes } from "../vantelTypes.ts";
 import { log } from "./log.ts";
@@ -16,9 +17,6 @@ const LONG_SERIAL_STEP = 1_000_000;
 const CELLS = [2048, 4096, 8192, 512];
 const EXTENDED_CELLS = [undefined, 512, 1024, 2048, 4096];
 const MOST_CELLS = 8192;
-
-/** Cells that hold no cards. */
-const SERVICE_CELLS = 24;
 
 const WIEGAND = 0x11;
 
@@ -113,8 +111,8 @@ function bit(byte: number, position: number): boolean {
 }
 
 /** Takes over a new passport. What we count ourselves stays. */
-export function withPassport(info: ControllerInfo, { serial, type, ...facts }: Passport): ControllerInfo {
-  return { ...info, ...facts, idntifiersMaxQty: facts.memorySizeBits - SERVICE_CELLS };
+export function withPassport(info: ControllerInfo, { serial, ...facts }: Passport): ControllerInfo {
+  return { ...info, ...facts, idntifiersMaxQty: cardLayoutOf(facts).capacity };
 }
 
 /**

@@ -215,27 +215,27 @@ interface JournalRegisters extends EventPointers {
 
 export function readInfoBatch(
   idOnBus: BusAddress,
-  isWeigandMode: boolean,
+  isHighestFirst: boolean,
   header: number,
   line: Line,
 ): Promise<BasicResponse<WorkBlock>> {
   const place = { address: CURRENT_TIME_ADDRESS, size: WORK_BLOCK_SIZE };
   return readRegisters(idOnBus, header, place, line, "Read Info Batch successfully", (bytes) => ({
     time: readClock(bytes),
-    ...journalRegisters(bytes.subarray(EVENT_WRITE_POINTER_ADDRESS), isWeigandMode),
+    ...journalRegisters(bytes.subarray(EVENT_WRITE_POINTER_ADDRESS), isHighestFirst),
     mode: bytes.readUInt8(CONTROLLER_MODE_ADDRESS),
   }));
 }
 
 export function readPointer(
   idOnBus: BusAddress,
-  isWeigandMode: boolean,
+  isHighestFirst: boolean,
   header: number,
   line: Line,
 ): Promise<BasicResponse<JournalRegisters>> {
   const place = { address: EVENT_WRITE_POINTER_ADDRESS, size: JOURNAL_REGISTERS_SIZE };
   return readRegisters(idOnBus, header, place, line, "Read pointers successfully", (bytes) =>
-    journalRegisters(bytes, isWeigandMode),
+    journalRegisters(bytes, isHighestFirst),
   );
 }
 
@@ -277,17 +277,17 @@ function tooShort(length: number, expected: number): BasicResponse<never> {
   return failure("ERROR_INVALID_HANDLE", `Read ${length} bytes instead of ${expected}`);
 }
 
-function journalRegisters(bytes: Buffer, isWeigandMode: boolean): JournalRegisters {
+function journalRegisters(bytes: Buffer, isHighestFirst: boolean): JournalRegisters {
   return {
     writeEventPointer: bytes.readUInt16BE(0),
     readEventPointer: bytes.readUInt16BE(2),
-    lastReadCode: lastCode(bytes.subarray(4), isWeigandMode),
+    lastReadCode: lastCode(bytes.subarray(4), isHighestFirst),
   };
 }
 
-/** Without Wiegand mode only the low three bytes count, and the lowest comes first. */
-function lastCode(stored: Buffer, isWeigandMode: boolean): Uint8Array {
-  if (isWeigandMode) return Uint8Array.from(stored);
+/** Where the lowest byte comes first only three count. */
+function lastCode(stored: Buffer, isHighestFirst: boolean): Uint8Array {
+  if (isHighestFirst) return Uint8Array.from(stored);
   return Uint8Array.of(0, 0, 0, stored.readUInt8(2), stored.readUInt8(1), stored.readUInt8(0));
 }
 

@@ -8,7 +8,7 @@ export function startTestEvents(controller: Controller): NodeJS.Timeout | undefi
   const interval = Number(process.env.TEST_ACCSESS_EVENT_INTERVAL);
   if (!(interval > 0)) return undefined;
   return setInterval(() => {
-    const { info, props, services } = controller;
+    const { props, services } = controller;
     services.accessGate.pushEvent({
       cntrlId: props.id,
       direction: Math.random() < 0.5 ? 0 : 1,
@@ -16,7 +16,6 @@ export function startTestEvents(controller: Controller): NodeJS.Timeout | undefi
       time: Date.now(),
       type: TYPE,
       utcTimeZoneInfo: props.utcTimeZone,
-      isWeigandMode: info.flags?.isWeigandMode ?? null,
     });
   }, interval);
 }

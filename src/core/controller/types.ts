@@ -62,7 +62,7 @@ export interface ScanRecord {
 }
 
 /** What we know of a controller's memory: the passport's facts, none before the first scan, and our own counts. */
-export interface ControllerInfo extends Partial<Omit<Passport, "serial" | "type">> {
+export interface ControllerInfo extends Partial<Omit<Passport, "serial">> {
   /** The cards that fit. */
   idntifiersMaxQty?: number;
   /** The cards that the controller counts, and those that our tables place in its memory. */

@@ -1,9 +1,6 @@
 import type { Controller } from "../../core/controllerClass.ts";
 import type { ConvertorClass } from "../../core/converterClass.ts";
 
-/** Cells of the memory that hold no cards. */
-const SERVICE_CELLS = 24;
-
 export type ListedController = ReturnType<typeof listedController>;
 
 /** A controller as the browser's table has it. The browser sends it back whole with what it wants to change. */
@@ -40,7 +37,7 @@ export function listedController(
     eventQty: props.eventQty,
     cardsQty: info.identifiersQtyInMap ?? "-",
     eventMemorySize: memorySizeBits,
-    cardsMemorySize: memorySizeBits === undefined ? null : memorySizeBits - SERVICE_CELLS,
+    cardsMemorySize: info.idntifiersMaxQty ?? null,
     memorySize: memorySizeBits,
     errorMsg: controller.error ?? "",
     modes: modes.values(),

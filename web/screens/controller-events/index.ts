@@ -1,5 +1,4 @@
 import "./index.css";
-import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { eventTypeChoices } from "../../widgets/choices.ts";
@@ -45,8 +44,6 @@ document.addEventListener("lang-ready", () => {
   });
   restoreChoice(eventTypes, EVENT_TYPES);
   void filter.loadPersons();
-  const refreshButton = find(".j-refresh");
-  refreshButton.addEventListener("click", () => whileBusy(refreshButton, refresh));
   // Whatever else was saved, everything since the start is listed. What happens now stands on the first page.
   void GetSystemLog({ fromDate: filter.fromDate }, PeriodFilterIsRealTime());
 });

@@ -30,6 +30,7 @@ export function drawTable(): void {
     hasSearch: false,
     isJournal: true,
     refreshButton: find(".j-refresh"),
+    refresh,
     onDraw: ({ offset, limit, recordsFiltered }) =>
       ChangeQtyEvent(Number(offset), Number(limit), recordsFiltered),
   });

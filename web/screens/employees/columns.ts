@@ -2,6 +2,7 @@ import { html, nothing } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
 import type { ListedPerson } from "../../../src/routes/mangment/workersController.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { hexOf } from "../../runtime/swatches.ts";
 import { trunc } from "../../runtime/text.ts";
 import { doorTimeText } from "../../runtime/time.ts";
 import { grantedButton, iconButton } from "../../widgets/cells.ts";
@@ -86,7 +87,7 @@ function location({ location: { direction, entityName, entityColor, time } }: Sh
   const icon = directions[direction]?.icon;
   const left = direction === "OUTSIDE" && entityName ? `${LANG_FILE.employee.leftZone} ` : "";
   return html`
-    <div class="zone-name" style=${styleMap({ "--zone": entityColor || undefined })}>
+    <div class="zone-name" style=${styleMap({ "--zone": entityColor ? hexOf(entityColor) : undefined })}>
       ${icon ? html`<i class="fe fe-${icon}"></i>` : nothing} ${left}${trunc(entityName)}
     </div>
     <div>${time === "" ? "" : doorTimeText(Number(time))}</div>

@@ -21,7 +21,6 @@ export function listZones(): CardTree<Zone> {
     record: "object",
     title: (zone) =>
       html`<span class="zone-colour"></span><span data-tip=${titleOf(zone)}>${titleOf(zone)}</span>`,
-    // Whatever else stands in the text would become a style of the page.
     colour: ({ color }) => color && hexOf(color),
     body: ({ controllers, isPeriodInheritance, periods = [] }) => html`
       <h4>${added.objectControllers}</h4>

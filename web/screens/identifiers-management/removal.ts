@@ -5,7 +5,6 @@ import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { muteMissingPage } from "../../runtime/menu.ts";
 import { getActiveNumIdentifier, getEmMarine } from "../../widgets/cardNumbers.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { askForWord } from "../../widgets/typedConfirmation.ts";
@@ -43,14 +42,12 @@ export function openFinalRemoval({ id, number }: ListedCard, refresh: () => unkn
 /** The controllers may still know the card. */
 function openNotice(number: string): void {
   const { title, text, bttnSync, bttnClose } = LANG_FILE.identifiersManagement.deleteAttentionModal;
-  const dialog = drawDialog("modal-attention-delete-identifier", {
+  drawDialog("modal-attention-delete-identifier", {
     title: `${title} ${getEmMarine(number)}`,
     body: text,
     foot: html`
       <a class="btn btn-primary" href="/sync-indentifiers.html">${bttnSync}</a>
       <button class="btn j-close" type="button">${bttnClose}</button>
     `,
-  });
-  muteMissingPage(find("a", dialog));
-  dialog.showModal();
+  }).showModal();
 }

@@ -1,5 +1,4 @@
 import type { ListedPassagePoint } from "../../../src/routes/passageSystemController.ts";
-import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { type Column, PagedTable } from "../../widgets/table.ts";
 
@@ -22,14 +21,12 @@ let table: PagedTable<Point>;
 
 /** The table waits for its address. */
 export function drawPoints(columns: Column<Point>[]): PagedTable<Point> {
-  const refreshButton = find(".j-refresh");
   table = new PagedTable(find(".j-table"), {
     columns,
     key: ({ controller }) => controller.id,
     row: ({ controller: { id, state } }) => ({ id, class: tints[state ?? ""] }),
-    refreshButton,
+    refreshButton: find(".j-refresh"),
   });
-  refreshButton.addEventListener("click", () => void whileBusy(refreshButton, () => table.reload()));
   return table;
 }
 

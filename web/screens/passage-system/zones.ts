@@ -1,5 +1,6 @@
 import type { ListedZone } from "../../../src/routes/mangment/objectsController.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { hexOf } from "../../runtime/swatches.ts";
 import { trunc } from "../../runtime/text.ts";
 import { createTreeArr, createTreeObject } from "../../widgets/trees.ts";
 
@@ -27,7 +28,7 @@ export function useZones(records: ListedZone[]): void {
 }
 
 export function colourOf(color: string | null | undefined): string | undefined {
-  return !color || withoutColour.includes(color) ? undefined : color;
+  return !color || withoutColour.includes(color) ? undefined : hexOf(color);
 }
 
 /** What can stand on a side. The first option is no zone. */

@@ -1,7 +1,6 @@
 import "./index.css";
 import type { BackupFile, BackupProgress } from "../../../src/routes/backupSystemController.ts";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
-import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -44,20 +43,17 @@ async function GetSettingsBackup(): Promise<void> {
 
 /** The copies of the database, newest first. */
 function listFiles(followCopy: () => Promise<void>): void {
-  const refreshButton = find(".j-refresh");
-  const table = new PagedTable<BackupFile>(find(".j-table"), {
+  const table: PagedTable<BackupFile> = new PagedTable(find(".j-table"), {
     id: "system-backup-table",
     url: "backup/fileList",
     columns: columns(),
     key: ({ file }) => file,
     length: 25,
     hasSearch: false,
-    refreshButton,
+    refreshButton: find(".j-refresh"),
+    refresh: () => Promise.all([followCopy(), table.reload()]),
     emptyText: LANG_FILE.backupPage.files.empty,
   });
-  refreshButton.addEventListener("click", () =>
-    whileBusy(refreshButton, () => Promise.all([followCopy(), table.reload()])),
-  );
 }
 
 function columns(): Column<BackupFile>[] {

@@ -1,8 +1,10 @@
 import { html, nothing, render } from "lit-html";
+import { styleMap } from "lit-html/directives/style-map.js";
 import type { SyncStatus } from "../../../src/routes/controllerSynchronisation.ts";
 import type { ZonesByParent } from "../../../src/routes/mangment/objectsController.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
+import { hexOf } from "../../runtime/swatches.ts";
 import { trunc } from "../../runtime/text.ts";
 import { instantText } from "../../runtime/time.ts";
 import { grantedButton, iconButton } from "../../widgets/cells.ts";
@@ -45,7 +47,7 @@ function blocks(zones: ZonesByParent, parentId: number, path: readonly string[])
 
 function block({ controllers, color }: Zone, path: readonly string[]) {
   return html`
-    <section class="sync-zone" style="--colour: ${color}">
+    <section class="sync-zone" style=${styleMap({ "--colour": color && hexOf(color) })}>
       <h2 class="card-title">${LANG_FILE.syncPage.object}: ${path.join(" > ")}</h2>
       <div class="sync-cards">${controllers.map(addCard)}</div>
     </section>

@@ -16,15 +16,13 @@ const tints = new Map<unknown, string>([
 ]);
 
 document.addEventListener("lang-ready", () => {
-  const refreshButton = find(".j-refresh");
-  const table = GetSystemLog(refreshButton);
-  refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => table.reload()));
+  const table = GetSystemLog();
   const clearButton = find(".j-clear");
   clearButton.addEventListener("click", () => DeleteSystemLog(clearButton, table));
 });
 
 /** What the server has noted of its own work. */
-function GetSystemLog(refreshButton: HTMLElement): PagedTable<JournalEntry> {
+function GetSystemLog(): PagedTable<JournalEntry> {
   return new PagedTable<JournalEntry>(find(".j-table"), {
     url: "syslog",
     columns: columns(),
@@ -33,7 +31,7 @@ function GetSystemLog(refreshButton: HTMLElement): PagedTable<JournalEntry> {
     order: [0, "desc"],
     length: 100,
     isJournal: true,
-    refreshButton,
+    refreshButton: find(".j-refresh"),
     onDraw: ({ offset, limit, recordsTotal }) => ChangeQtyEvent(Number(offset), Number(limit), recordsTotal),
   });
 }

@@ -1,6 +1,5 @@
 import { html, nothing } from "lit-html";
 import type { ListedAccount } from "../../../src/routes/users.ts";
-import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../../runtime/language.ts";
@@ -15,15 +14,13 @@ const LONGEST = 255;
 
 /** Everybody who may sign in, but for who has signed in here. */
 export function GetSystemUsers(): PagedTable<ListedAccount> {
-  const refreshButton = find(".j-list .j-refresh");
   const table = new PagedTable<ListedAccount>(find(".j-list .j-table"), {
     url: "users",
     columns: columns(),
     key: ({ id }) => id,
     row: ({ id, state }) => ({ id, class: stateTint(state) }),
-    refreshButton,
+    refreshButton: find(".j-list .j-refresh"),
   });
-  refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => table.reload()));
   table.onClick("j-del", ({ id }, button) => DeleteSystemUser(id, button, table));
   return table;
 }

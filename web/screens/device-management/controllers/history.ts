@@ -17,7 +17,6 @@ interface History {
 }
 
 const box = find(".j-controller-history");
-const refreshButton = find(".j-refresh", box);
 const backButton = find(".j-history-back", box);
 const clearButton = find(".j-history-clear", box);
 
@@ -26,7 +25,6 @@ let history: History | undefined;
 export function startHistory(): void {
   controllers.onClick("j-btn-history", OpenHistoryControllers);
   backButton.addEventListener("click", HideHistoryController);
-  refreshButton.addEventListener("click", RefreshControllerEvents);
   clearButton.addEventListener("click", ClearingHistoryController);
 }
 
@@ -46,7 +44,7 @@ async function OpenHistoryControllers({ id }: ControllerRecord, opener: HTMLElem
     order: [0, "desc"],
     length: 100,
     failure: "CONTROLLER_PULL_EVENT_ERROR",
-    refreshButton,
+    refreshButton: find(".j-refresh", box),
   });
   history = { controllerId: id, table, opener };
   const isLoaded = await whileBusy(opener, () => table.open(`controller/${id}/events`));
@@ -60,8 +58,8 @@ function HideHistoryController(): void {
   history?.opener.focus();
 }
 
-function RefreshControllerEvents(): void {
-  void whileBusy(refreshButton, async () => history?.table.reload());
+function RefreshControllerEvents(): Promise<boolean> | undefined {
+  return history?.table.reload();
 }
 
 function ClearingHistoryController(): void {
@@ -69,6 +67,6 @@ function ClearingHistoryController(): void {
     url: `controller/${history?.controllerId}/events`,
     method: "DELETE",
     button: clearButton,
-    refresh: () => history?.table.reload(),
+    refresh: RefreshControllerEvents,
   });
 }
