@@ -38,6 +38,7 @@ onBothEngines((database) => {
   let zoneId: number;
 
   afterEach(async () => {
+    vi.restoreAllMocks();
     await converter.dispose();
     await site.stop();
     const { Converter, Entity, Identifier, ControllerSyncLog } = database.models;
@@ -143,11 +144,11 @@ onBothEngines((database) => {
 
   test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
     await drive({});
-    const [former, next] = await cards(2);
-    if (!former || !next) throw new Error("No cards");
-    zone = [former];
+    const [next, first, ...others] = await cards(150);
+    if (!next || !first) throw new Error("No cards");
+    zone = [first, ...others];
     push(4682);
-    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(former.props.id)).toBe(true));
+    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(first.props.id)).toBe(true));
     zone = [next];
     requests.pushAgain(door(4682).props.id);
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
@@ -472,6 +473,41 @@ onBothEngines((database) => {
       expect((await ControllerMemory.findOccupied(door(4682).props.id)).data).toHaveLength(270);
     },
   );
+
+  test("controllers that have changed places have their own cards in the end, whatever went to the other one", async () => {
+    await drive({}, {});
+    const all = await cards(10);
+    const [taken, given] = [all[5], all[9]];
+    if (!taken || !given) throw new Error("No cards");
+    const zones = new Map([
+      [4682, all.slice(0, 5)],
+      [4683, all.slice(5, 9)],
+    ]);
+    requests.repeatPushes(async (id) => {
+      const [, own] = [...zones].find(([serial]) => door(serial).props.id === id) ?? [];
+      return ok("OK", own ?? []);
+    });
+    const isWritten = async () => {
+      const { ControllerAction, RequestedCardWrite } = database.models;
+      for (const { table } of [ControllerAction, RequestedCardWrite]) expect(await table.count()).toBe(0);
+    };
+    for (const [serial, own] of zones) await change(serial, ...own);
+    await waitUntil(isWritten);
+
+    const [one, other] = [site.controller(4682), site.controller(4683)];
+    [one.address, other.address] = [other.address, one.address];
+    await change(4682, given);
+    await change(4683, removalOf(taken.props.id));
+    await waitUntil(isWritten);
+    zones.set(4682, [...all.slice(0, 5), given]);
+    zones.set(4683, all.slice(6, 9));
+    const { now } = Date;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + 5000);
+    await waitUntil(() => {
+      for (const [serial, own] of zones) expect(numbersIn(serial).sort()).toEqual(numbersOf(...own));
+    });
+    await waitUntil(isWritten);
+  });
 
   test("a cell that the converter answers with an error keeps nobody else out", async () => {
     await drive({});
