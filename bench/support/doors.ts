@@ -25,7 +25,7 @@ export function storeControllers(
   place: Place,
 ): Promise<ControllerRow[]> {
   return Controller.table.insertAll(
-    controllers.map(({ address, serial, type = 0 }) => ({
+    controllers.map(({ address, serial, type = 0x25 }) => ({
       idOnBus: address,
       serial: String(serial),
       type: ControllerTypeNum[type] ?? "",
