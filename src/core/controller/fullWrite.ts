@@ -1,3 +1,4 @@
+import { isOutage } from "../../models/database/outage.ts";
 import {
   attempt,
   BasicResponse,
@@ -86,7 +87,9 @@ export class FullWrite {
       }
       return this.hasFailed ? failure("ERROR", "Sync identifiers") : ok("Sync identifiers");
     } catch (caught) {
-      return caught instanceof BasicResponse ? caught : this.abort(new BasicResponseFromError(caught));
+      const failed = new BasicResponseFromError(caught);
+      // Once the database is back the next visit goes on.
+      return caught instanceof BasicResponse || isOutage(failed) ? failed : this.abort(failed);
     }
   }
 

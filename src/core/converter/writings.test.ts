@@ -1,4 +1,5 @@
 import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
+import { ConnectionError } from "sequelize";
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -522,6 +523,20 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await history()).toContain("ERROR ann"));
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(9));
     expect(door(4682).status).toBe("ONLINE");
+  });
+
+  test("a database that is away for a while keeps no card out of a door that gets all of them", async () => {
+    await drive({});
+    zone = await cards(250);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
+    const away = vi
+      .spyOn(database.models.connection.sequelize, "query")
+      .mockRejectedValue(new ConnectionError(new Error("Nobody is there")));
+    await delay(1000);
+    away.mockRestore();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(...zone)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
   test("what waits with damaged texts is worked out anew", async () => {
