@@ -248,7 +248,8 @@ export class FullWrite {
   private async leaveToOthers(removals: Card[] = []): Promise<void> {
     const unwritten = this.choice.cards.slice(this.done).filter((card) => !this.isRemoved(card));
     const left = [...removals, ...unwritten].map((idClass) => ({ idClass }));
-    if (left.length > 0) await this.controller.resources.identifiersActionsList.pushBatch(left);
+    const { identifiersActionsList: queue } = this.controller.resources;
+    if (left.length > 0) await queue.pushLate(left, this.former);
   }
 
   private end(status: ProcessStatus, error: BasicResponse | null = null): void {

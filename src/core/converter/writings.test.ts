@@ -539,6 +539,23 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
+  test("a card that is given back while all are written stays, though its cell couldn't be cleared before", async () => {
+    await drive({});
+    const [back, ...others] = await cards(150);
+    if (!back) throw new Error("No card");
+    await change(4682, back);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(back)));
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
+    zone = others;
+    site.fault("refused", { times: 6 });
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
+    await change(4682, back);
+    await waitUntil(async () => expect(await history()).toContain("ERROR ann"));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(back, ...others));
+  });
+
   test("what waits with damaged texts is worked out anew", async () => {
     await drive({});
     const [card] = await cards(1);
