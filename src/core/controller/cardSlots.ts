@@ -16,7 +16,7 @@ export const BLOCK = 100;
  * away. What the database refuses is thrown.
  */
 export class CardSlots {
-  /** By card. Older versions may have left one in two places. */
+  /** The cells of each card. Older versions may have left one in two places. */
   private readonly slots = new Map<number, Slot[]>();
   /** The cells of all cards, once somebody needs a free one. */
   private taken: Set<number> | undefined;

@@ -20,7 +20,7 @@ const USUAL_OPENING = 3;
 const VANTEL_NET_TYPE = 0x27;
 
 /** How a controller is put into evacuation: by a command, by a byte of its memory, or by opening its door. */
-export type FireCommandKind = "MODE_CMD" | "MEMORY" | "DOOR";
+type FireCommandKind = "MODE_CMD" | "MEMORY" | "DOOR";
 
 export function getFireCommandKind(controller: Controller): FireCommandKind {
   if (controller.getTypeCode() === VANTEL_NET_TYPE) return "MEMORY";

@@ -18,7 +18,7 @@ export interface Bus {
 export interface ControllerServices {
   readonly models: Models;
   readonly accessGate: AccessGateWayClass;
-  /** For the writes of all cards that nobody gave a list for; none before the first access rules are built. */
+  /** Serves the writes of all cards that nobody gave a list for. Before the first access rules are built there is none. */
   makeCardList?: MakeCardList;
 }
 
@@ -36,7 +36,7 @@ export interface Passport {
   lastReadAddress: number;
 }
 
-export interface PassportFlags {
+interface PassportFlags {
   /** Card cells of 4 bytes instead of 8. */
   isDoubleMode: boolean;
   isWeigandMode: boolean;
@@ -46,7 +46,7 @@ export interface PassportFlags {
   hasNewEvents: boolean;
 }
 
-export interface PassportSubFlags {
+interface PassportSubFlags {
   hasBlockMode: boolean;
   hasDoubleTimezones: boolean;
   hasDoubleCards: boolean;
@@ -128,7 +128,7 @@ export interface ZoneDescription {
   days?: number | null;
   from: string;
   to: string;
-  /** Of the controller within the zone; only the mode zones have it. */
+  /** The mode of the controller within the zone. Only the mode zones have it. */
   mode?: number | null;
 }
 
