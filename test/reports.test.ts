@@ -9,7 +9,7 @@ import { passesOf, timeOfDay } from "./support/passes.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 import { sheetsOf } from "./support/workbook.ts";
 
-/* From the passes in the database to what an accountant gets. */
+/* What an accountant gets from the passes in the database. */
 
 const FIRST_DAY = Date.UTC(2024, 2, 5);
 const SECOND_DAY = Date.UTC(2024, 2, 6);

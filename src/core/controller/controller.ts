@@ -126,6 +126,8 @@ export class Controller {
   smartSyncLogLastError: string | null = null;
   /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
   maintenance: Run | undefined;
+  /** Where cards were written for it, and nobody has told since who sits there. */
+  readonly unconfirmedAddresses = new Set<number>();
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
