@@ -17,7 +17,7 @@ interface CardInfo {
 }
 
 /** A card read back from a controller, as our tables have it. */
-export interface StoredCard extends CardAccess {
+interface StoredCard extends CardAccess {
   /** Twelve hexadecimal digits, and the last six of them: older rows have no more. */
   number: string;
   shortNumber: string;

@@ -114,7 +114,7 @@ export class CardSlots {
     for (const cell of this.cellsOf(slot)) this.taken?.add(cell);
   }
 
-  /** So many cells, or fewer if the memory is full. */
+  /** Finds so many cells, or fewer if the memory is full. */
   private async findFree(count: number): Promise<Slot[]> {
     const free: Slot[] = [];
     if (count === 0) return free;

@@ -44,7 +44,7 @@ export function controllerEventDedupKey({
   return [addrInBank, typeNumber, direction, (code || EVENT_DEF_CARD_CODE).toUpperCase()].join("|");
 }
 
-/** In milliseconds, for a journal of so many records. */
+/** Answers milliseconds, for a journal of so many records. */
 export function eventDedupTimeTolerance(memorySizeBits: number | undefined): number {
   return (memorySizeBits ?? 0) * 100 + 60_000;
 }

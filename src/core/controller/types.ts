@@ -82,7 +82,7 @@ export const REPAIR_TIME_MS = Number(process.env.REPAIR_TIME_MS) || 10_000;
 
 export type { Controller } from "./controller.ts";
 export type { ControllerModes, ModeValues } from "./modes.ts";
-export type { ControllerFields, ControllerProps } from "./props.ts";
+export type { ControllerProps } from "./props.ts";
 
 /** Values and names are the same: they are shown, stored and compared as text. */
 export const ControllerConnSt = {
