@@ -22,10 +22,10 @@ export type AddedController = NewController & { modePeriods?: Partial<ModePeriod
 
 /** The controllers of one converter: those of the system, and those that a scan has found. */
 export class ControllerManager {
-  /** By id. */
+  /** All of them by their ids. */
   readonly listMap = new Map<number, Controller>();
   private cursor: IterableIterator<Controller> | undefined;
-  /** By the scans of the bus as it is connected now. */
+  /** What the scans have found on the bus as it is connected now. */
   private found: readonly ScanRecord[] = [];
   /** Whatever reads the tables and then changes the list waits for its turn. */
   private readonly turns = new Turns();

@@ -20,7 +20,7 @@ export interface PendingAction extends CardAction {
   lacksCell?: boolean;
 }
 
-/** As it is stored, with the row of its card. */
+/** An action as it is stored, with the row of its card. */
 export interface StoredAction {
   id: number;
   identifierId: number;
@@ -169,7 +169,7 @@ export class IdentifiersSmartSyncStorageClass {
   }
 }
 
-/** For a controller that isn't there to queue them. */
+/** Stores them for a controller that isn't there to queue them. */
 export async function storeCardActions(
   { ControllerAction }: Models,
   controllerId: number,
