@@ -10,6 +10,7 @@ import { models } from "../models/index.ts";
 import { HttpRestResponse, isOk } from "../utils/response.ts";
 import { download } from "./frame/download.ts";
 import { lateData } from "./frame/lateData.ts";
+import { loginOf } from "./frame/read.ts";
 import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { uploadToDisk } from "./frame/uploads.ts";
@@ -113,10 +114,6 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       return outcome.data instanceof Promise ? { ...outcome, reply: lateData } : outcome;
     }),
   );
-}
-
-function loginOf({ user }: Request): string {
-  return user?.login || "-";
 }
 
 async function withUpload(

@@ -3,7 +3,7 @@ import type { PassagePoint } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import type { PassPointRow } from "../models/passPoints.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
-import { flag, optional, orNull, recordOf, text, whole } from "./frame/fields.ts";
+import { flag, maybeText, optional, recordOf, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, type SortColumns, strictTableRequest } from "./frame/read.ts";
@@ -59,7 +59,7 @@ const side = {
   controllerId: whole,
   /** 0 for none. */
   entityId: whole,
-  title: optional(orNull(text)),
+  title: maybeText,
   isActiveTitle: optional(flag),
 };
 

@@ -21,7 +21,7 @@ import {
 } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { bare, pageAnswer } from "../frame/list.ts";
-import { complete, sameColumns, strictTableRequest } from "../frame/read.ts";
+import { complete, loginOf, sameColumns, strictTableRequest } from "../frame/read.ts";
 import { type Answer, answerTo, because, labelled, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
@@ -33,8 +33,6 @@ export type { HistoryEntry as CardHistoryEntry } from "../../models/identifiersL
 export type { IdentifierTypeRow as CardType } from "../../models/identifierTypes.ts";
 
 export const router = createRouter();
-
-const loginOf = ({ user }: Request) => user?.login || "-";
 
 const cards = (request: Request) => new Cards(models, loginOf(request));
 const guestCards = (request: Request) => new GuestCards(models, loginOf(request));
