@@ -5,7 +5,7 @@ import { type Outcome, Refusal } from "../../core/outcome.ts";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import { models } from "../../models/index.ts";
-import { attempt, HttpRestResponseBySM, isOk, ok, unwrap } from "../../utils/response.ts";
+import { HttpRestResponseBySM, isOk, mapped } from "../../utils/response.ts";
 import {
   chosen,
   filled,
@@ -213,17 +213,14 @@ router.get(
   route(IDENTIFIER, "IDENTIFIERS_GET", "failures", async (request) => {
     const { params, query } = request;
     const answer = await pageAnswer(strictTableRequest(complete(query), sortedBy, "data"), {
-      read: (page) =>
-        attempt(async () => {
-          const found = unwrap(await cards(request).list(page, String(params.argument)));
-          return ok("Cards read", {
-            // A page with rows goes without the number of its request.
-            draw: undefined,
-            recordsTotal: found.qtyIdentifiersInDB,
-            recordsFiltered: found.qtyIdentifiersFilteredInDB,
-            data: found.identifiersList,
-          });
-        }),
+      read: async (page) =>
+        mapped(await cards(request).list(page, String(params.argument)), (found) => ({
+          // A page with rows goes without the number of its request.
+          draw: undefined,
+          recordsTotal: found.qtyIdentifiersInDB,
+          recordsFiltered: found.qtyIdentifiersFilteredInDB,
+          data: found.identifiersList,
+        })),
       found: "IDENTIFIERS_GET_OK",
       nothing: { key: "IDENTIFIERS_GET_ERROR_NOT_FOUND", status: 200, journal: true },
       failed: ({ status }) => ({ key: "IDENTIFIERS_GET_ERROR", details: labelled({ STATUS: status }) }),
