@@ -1,8 +1,8 @@
-import { basename, dirname } from "node:path";
 import type { Request } from "express";
 import { type BackupSystemClass, findBackup } from "../core/backupSytemClass.ts";
 import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
+import { download } from "./frame/download.ts";
 import { flag, orElse } from "./frame/fields.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -82,11 +82,7 @@ router.get(
     const path = await findBackup(name);
     if (!path)
       return { key: "BACKUP_DOWNLOAD_FILE_ERROR_NOT_FOUND", details: labelled({ "FILE NAME": name }) };
-    return {
-      key: "BACKUP_DOWNLOAD_FILE_OK",
-      // With a root, a data directory below a hidden folder is no obstacle.
-      reply: (response) => response.download(basename(path), name, { root: dirname(path) }),
-    };
+    return { key: "BACKUP_DOWNLOAD_FILE_OK", reply: download(path) };
   }),
 );
 

@@ -6,7 +6,7 @@ import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import { pooledConverter } from "./devices/deviceManager.ts";
 import { addController, deleteController, foundDevice } from "./devices/membership.ts";
-import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import { flag, maybeText, optional, orNull, part, recordOf, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { idOf } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
@@ -18,8 +18,8 @@ const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 const newController = {
   ...foundDevice,
   converter: part({ id: whole }),
-  name: optional(orNull(text)),
-  desc: optional(orNull(text)),
+  name: maybeText,
+  desc: maybeText,
   inverseDirection: optional(flag),
   utcTimeZoneId: optional(orNull(whole)),
 };

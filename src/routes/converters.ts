@@ -18,7 +18,7 @@ import {
 import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
 import { recordOf, text, whole } from "./frame/fields.ts";
 import { memoryTable } from "./frame/memoryTable.ts";
-import { idOf } from "./frame/read.ts";
+import { idOf, loginOf } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -126,7 +126,7 @@ function registerKey(request: Request, key: unknown): MessageKey {
   const isNew = !keysArr.includes(key);
   if (isNew) keysArr.push(key);
   const outcome = isNew ? "AUTH_KEY_ADD_OK" : "AUTH_KEY_ADD_WARN";
-  __ResponseAction.consoleLog(outcome, CONVERTER_ROUTE, "CONVERTER_ADD", request.user?.login || "-");
+  __ResponseAction.consoleLog(outcome, CONVERTER_ROUTE, "CONVERTER_ADD", loginOf(request));
   return "CONVERTER_ADD_OK";
 }
 

@@ -4,8 +4,8 @@ import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
-import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
-import { optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
+import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
+import { maybeText, optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
@@ -15,8 +15,6 @@ import { createRouter } from "./frame/router.ts";
 const SYSTEM_USER = "SYSTEM_USER";
 
 const pictures = new Pictures("user-avatar");
-
-const maybeText = optional(orNull(text));
 
 const maybeShort = optional(orNull(short(text)));
 
@@ -150,11 +148,11 @@ router.get(
   "/users",
   route(SYSTEM_USER, "SYSTEM_USERS_GET", "failures", async ({ query, user }) => {
     const answer = await pageAnswer(tableRequest(complete(query), sortColumns), {
-      read: (page) =>
-        attempt(async () => {
-          const { users, ...totals } = unwrap(await models.User.pull(page, user?.id ?? 0));
-          return ok("Accounts read", { ...totals, data: users.map(tableRow) });
-        }),
+      read: async (page) =>
+        mapped(await models.User.pull(page, user?.id ?? 0), ({ users, ...totals }) => ({
+          ...totals,
+          data: users.map(tableRow),
+        })),
       found: "SYSTEM_USER_GET_OK",
       failed: (pulled) => ({ key: "SYSTEM_USER_GET_ERROR", details: withStatus(pulled) }),
     });

@@ -4,7 +4,7 @@ import type { ZoneRecord } from "../models/entity.ts";
 import { isOk } from "../utils/response.ts";
 import type { Json } from "./frame/json.ts";
 import { inPieces } from "./frame/pieces.ts";
-import { idsOf, PAGE_LIMIT } from "./frame/read.ts";
+import { idsOf, loginOf, PAGE_LIMIT } from "./frame/read.ts";
 import { because, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -49,9 +49,9 @@ router.get(
 
 /** How a synchronisation goes on, its controllers tell. */
 const sync = route(EMPLOYEE_MANAGMENT, "ACCESS_RULES_GET", "exceptions", async (request) => {
-  const { body, user } = request;
+  const { body } = request;
   const chosen = body?.controller_id ?? body?.["controller_id[]"];
-  const origin = { mode: "MANUAL", user: user?.login || "-" } as const;
+  const origin = { mode: "MANUAL", user: loginOf(request) } as const;
   const asked = await builder(request).syncIdentifiers(
     origin,
     chosen === undefined ? undefined : idsOf(chosen),

@@ -52,6 +52,11 @@ export function found<T>(result: BasicResponse<T>): T | undefined {
   return result.status === "ERROR_NOT_FOUND" ? undefined : unwrap(result);
 }
 
+/** The same result with its payload in another form. A failure stays as it is. */
+export function mapped<T, Form>(result: BasicResponse<T>, form: (data: T) => Form): BasicResponse<Form> {
+  return isOk(result) ? ok(result.message, form(result.data)) : (result as BasicResponse<never>);
+}
+
 /** A caught value as a result. A thrown `BasicResponse` is that very result. */
 export class BasicResponseFromError extends BasicResponse<never> {
   constructor(caught: unknown) {

@@ -2,15 +2,15 @@ import type { Request } from "express";
 import type { AddedController, Controller, ControllerManager } from "../../core/controllerClass.ts";
 import type { ConvertorClass } from "../../core/converterClass.ts";
 import { isOk } from "../../utils/response.ts";
-import { optional, orNull, text, whole } from "../frame/fields.ts";
+import { maybeText, optional, text, whole } from "../frame/fields.ts";
 import { deviceManager } from "./deviceManager.ts";
 
 /** What the row of a controller that was found on a bus tells of the device. */
 export const foundDevice = {
   idOnBus: optional(whole),
   type: text,
-  serial: optional(orNull(text)),
-  state: optional(orNull(text)),
+  serial: maybeText,
+  state: maybeText,
 };
 
 /** Puts a controller into the system, or moves it there from another converter. */

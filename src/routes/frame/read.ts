@@ -1,6 +1,11 @@
 import type { Request } from "express";
 import { naturalNumber } from "../../utils/numbers.ts";
 
+/** Who has sent a request, as the logs name them. */
+export function loginOf({ user }: Request): string {
+  return user?.login || "-";
+}
+
 /** Whatever can't be an id becomes 0, the id of nothing. */
 export function idOf(value: unknown): number {
   return naturalNumber(value) ?? 0;

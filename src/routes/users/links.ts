@@ -4,7 +4,7 @@ import { models } from "../../models/index.ts";
 import type { UserLink } from "../../models/usersAuthLinks.ts";
 import { isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
-import { optional, orNull, recordOf, text, whole } from "../frame/fields.ts";
+import { maybeText, optional, recordOf, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { keepLinkKey, linkKeyOf } from "../frame/linkCookie.ts";
 import { idOf } from "../frame/read.ts";
@@ -15,7 +15,7 @@ const LINK_LIMIT = 10;
 
 export const router = createRouter();
 
-const newLink = { userId: whole, redirectPage: optional(text), name: optional(orNull(text)) };
+const newLink = { userId: whole, redirectPage: optional(text), name: maybeText };
 
 /** Two at once could both find room for a user's last link. */
 const generations = new Turns();
