@@ -249,7 +249,8 @@ export class VantelDeviceMangager {
 
   /** A controller has begun an evacuation by itself: its fire input, or the heat. */
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
-    if (this.mode === ConverteMode.FIRE) return this.touch();
+    this.touch();
+    if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
     log.watch("FIRE_ALARM", this.storeEvacuations());
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
