@@ -360,15 +360,13 @@ export class Controller extends ExchangeableModel<Columns> {
         return failure("ERROR_NOT_FOUND", "Delete Controller done with errors.Not found in system");
       const { ControllerEvent, AccessGateWayEvent, PassPoint, ModePeriods, ControllerMemory } = this.models;
       await ControllerEvent.deleteAllEvents(controller.id);
-      if (successorId === undefined) {
-        await PassPoint.deleteByControllerId(controller.id);
-        await AccessGateWayEvent.release("cntrlId", controller.id);
-      }
+      if (successorId === undefined) await PassPoint.deleteByControllerId(controller.id);
+      await AccessGateWayEvent.handOver("cntrlId", controller.id, successorId);
       await this.table.connection.transaction(async () => {
         if (successorId !== undefined) {
           await PassPoint.table.update({ controllerId: successorId }, { controllerId: controller.id });
-          const passages = { cntrlId: controller.id };
-          await AccessGateWayEvent.table.update({ cntrlId: successorId }, passages, { silent: true });
+          // Some may have come in meanwhile.
+          await AccessGateWayEvent.handOver("cntrlId", controller.id, successorId);
         }
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });
