@@ -3,7 +3,7 @@ import { Op, UniqueConstraintError } from "sequelize";
 import { UserRole } from "../core/userRole.ts";
 import { Log } from "../utils/logger.ts";
 import { hashPassword, passwordMatches } from "../utils/password.ts";
-import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unexpected } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -341,8 +341,4 @@ function withoutPassword({ password, ...user }: UserRecord & { password?: string
 function whyNotAdded(caught: unknown): BasicResponse<never> {
   if (caught instanceof UniqueConstraintError) return failure("ERROR_ALREADY_EXIST", LOGIN_TAKEN);
   return reduceModelResponse(caught);
-}
-
-function unexpected(message: string) {
-  return (error: unknown) => failure("UNEXPTED_ERROR", message, error);
 }
