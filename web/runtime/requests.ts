@@ -1,9 +1,8 @@
 import { noteAnswer, noteSilence } from "./connection.ts";
-import { DEFAULT_MESSAGE, ShowMessage, showToast, UNTIL_CLOSED } from "./messages.ts";
+import { DEFAULT_MESSAGE, ShowMessage } from "./messages.ts";
 import { continueSession, endSession } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
-const UPLOAD_TIMEOUT_MS = 15_000;
 
 export interface RequestParameters {
   /** The address from the root of the site, without a leading slash. */
@@ -75,37 +74,10 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
   return { ok: false, reply };
 }
 
-type Upload = Pick<RequestParameters, "timeout" | "isUrgent" | "isQuiet">;
-
-/** The server takes the first file. */
-export function sendFiles<T>(
-  url: string,
-  files: ArrayLike<File>,
-  options: Upload,
-): Promise<RequestResult<T>> {
-  const data = new FormData();
-  for (const [place, file] of Array.from(files).entries()) data.append(String(place), file);
-  data.append("file_upload", "1");
-  return QueryAjax({ url, method: "POST", data, timeout: UPLOAD_TIMEOUT_MS, ...options });
-}
-
-/** The text of this code blames the system. Mostly it's the file, and the server says what is wrong with it. */
-export function faultOfFile(reply: Reply | undefined): string | undefined {
-  return reply?.messageCode === "UNEXPTED_ERROR" ? reply.message : undefined;
-}
-
-/** Tells of a success, too. The message of an urgent upload stays until it is closed. */
-export async function uploadFiles(
-  url: string,
-  files: ArrayLike<File> | null | undefined,
-  options: Upload = {},
-): Promise<boolean> {
-  if (!files) return false;
-  const { ok, reply } = await sendFiles(url, files, options);
-  const fault = faultOfFile(reply);
-  if (ok) ShowMessage("success", reply.messageCode, "ok", options);
-  else if (fault) showToast("error", fault, UNTIL_CLOSED);
-  return ok;
+/** Asks for a list, which the server leaves out when it's empty. Nothing comes of a failure. */
+export async function getList<T>(url: string): Promise<T[] | undefined> {
+  const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
+  return ok ? (reply.data ?? []) : undefined;
 }
 
 type Telling = Pick<RequestParameters, "defaultMessage" | "isPoll" | "about" | "isUrgent">;
