@@ -6,7 +6,7 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { toggleCard } from "../../runtime/cards.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
 import { CardTree } from "../../widgets/cardTree.ts";
 import { person } from "../../widgets/person.ts";
@@ -20,7 +20,6 @@ const LONGEST_COMMENT = 255;
 /** Hundreds of requests at once would hold up the server, which also polls the doors. */
 const AT_ONCE = 4;
 const turns = new Turns();
-let asked = 0;
 
 /** The departments of the site, each with its working hours and, once it's opened, with its members. */
 export function listDepartments(): CardTree<Department> {
@@ -58,13 +57,14 @@ export function listDepartments(): CardTree<Department> {
   return departments;
 }
 
+/** A department always has the same turn, so that its latest answer comes last. */
 async function showMembers(id: number, toggle: Element): Promise<boolean> {
-  const { ok, reply } = await turns.take(asked++ % AT_ONCE, () =>
-    QueryAjax<Person[]>({ url: `employees/allNotRemoved/short/department/${id}`, method: "GET" }),
+  const members = await turns.take(id % AT_ONCE, () =>
+    getList<Person>(`employees/allNotRemoved/short/department/${id}`),
   );
   const box = toggle.closest(".card")?.querySelector<HTMLElement>(".j-members");
-  if (ok && box) render(memberTags(reply.data ?? []), box);
-  return ok;
+  if (members && box) render(memberTags(members), box);
+  return members !== undefined;
 }
 
 function memberTags(members: Person[]) {

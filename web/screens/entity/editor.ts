@@ -8,7 +8,7 @@ import { Form, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList, QueryAjax } from "../../runtime/requests.ts";
 import { hexOf, rgbOf } from "../../runtime/swatches.ts";
 import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
@@ -89,14 +89,14 @@ export class ZoneEditor {
     const opening = this.#view.open(button);
     const [free, stored] = await whileBusy(button, () =>
       Promise.all([
-        QueryAjax<FreeController[]>({ url: "object/controllers/free", method: "GET" }),
+        getList<FreeController>("object/controllers/free"),
         wanted.id ? QueryAjax<EditedZone>({ url: `object/${wanted.id}/params`, method: "GET" }) : undefined,
       ]),
     );
     const zone = wanted.id ? stored?.ok && stored.reply.data : wanted;
-    if (!free.ok || !zone || !opening.isOpen()) return;
+    if (!free || !zone || !opening.isOpen()) return;
     this.#opened = { opening, zone, opener: button };
-    this.#show(zone, free.reply.data ?? []);
+    this.#show(zone, free);
   }
 
   #show(zone: Partial<EditedZone>, free: FreeController[]): void {

@@ -8,7 +8,7 @@ import { Form, focusFirstField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList, QueryAjax } from "../../runtime/requests.ts";
 import { iconButton } from "../../widgets/cells.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
@@ -19,7 +19,6 @@ const box = find(".j-reasons");
 
 /** Of two reasons that were asked for, the last one is edited. */
 const openings = new LatestAnswer();
-const lists = new LatestAnswer();
 
 /** Why people are locked out. */
 export function startReasons(): void {
@@ -52,10 +51,8 @@ function buttons({ isDelete }: ListedReason) {
   `;
 }
 
-async function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
-  const isNews = lists.poll();
-  const { ok, reply } = await QueryAjax<ListedReason[]>({ url: "reasons-lock", method: "GET" });
-  if (ok && isNews()) reasons.show(reply.data ?? []);
+function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
+  return reasons.load(getList("reasons-lock"));
 }
 
 async function editReason(id: number, button: HTMLElement, refresh: () => unknown): Promise<void> {

@@ -8,7 +8,7 @@ import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
 import { mayCall } from "../../../runtime/menu.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { getList, QueryAjax } from "../../../runtime/requests.ts";
 import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
@@ -98,12 +98,10 @@ export class AvailableCards {
   /** Those that were ticked stay ticked. */
   async #load(): Promise<void> {
     const isNews = this.#loads.poll();
-    const { ok, reply } = await whileBusy(this.#refreshButton, () =>
-      QueryAjax<StoredCard[]>({ url: "identifiers/free", method: "GET" }),
-    );
+    const free = await whileBusy(this.#refreshButton, () => getList<StoredCard>("identifiers/free"));
     if (!isNews()) return;
-    this.#hasFailed = !ok;
-    if (ok) this.#free = reply.data ?? [];
+    this.#hasFailed = !free;
+    this.#free = free ?? this.#free;
     this.#draw();
   }
 
