@@ -6,11 +6,9 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
-import { MILLISECONDS_IN_DAY } from "../../runtime/time.ts";
+import { MILLISECONDS_IN_DAY, MILLISECONDS_IN_HOUR } from "../../runtime/time.ts";
 import { controlName, pullSystemSettings, putSystemSettings } from "../../widgets/systemSettings.ts";
 import { type Control, choice, number, period, timeZone } from "./controls.ts";
-
-const MILLISECONDS_IN_HOUR = MILLISECONDS_IN_DAY / 24;
 
 type Row = [setting: SettingName, label: string, control: Control, hint?: string];
 
