@@ -22,12 +22,12 @@ import {
 } from "./periodFilter.ts";
 import { endOfTomorrow } from "./periods.ts";
 import { Picker, SelectizeDefaultVal } from "./picker.ts";
-import { type CardParts, watchFilterCard } from "./watchFilterCard.ts";
+import { type FilterParts, watchFilterFields } from "./watchFilterFields.ts";
 
 /** A timer set to more would run out at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-interface WatchOptions extends CardParts {
+interface WatchOptions extends FilterParts {
   /** The names of the cookies in which the filter is kept. */
   cookies: Record<"isRealTime" | "interval" | "from" | "to" | "persons", string>;
   /** Seconds between two answers in real time, until the user wants others. */
@@ -54,12 +54,12 @@ export class WatchFilter {
   #interval: number;
 
   constructor(
-    private readonly card: HTMLElement,
+    private readonly box: HTMLElement,
     private readonly options: WatchOptions,
   ) {
-    render(watchFilterCard(options), card);
+    render(watchFilterFields(options), box);
     const { cookies, interval, refresh } = options;
-    this.persons = new Picker(find<HTMLSelectElement>(".j-employees", card), {
+    this.persons = new Picker(find<HTMLSelectElement>(".j-employees", box), {
       options: [everybody()],
       all: "0",
     });
@@ -69,7 +69,7 @@ export class WatchFilter {
       latest: endOfTomorrow,
       isEnd: true,
     });
-    this.#dates = new Form(card, { "from-date": this.#from.read, "to-date": this.#to.read });
+    this.#dates = new Form(box, { "from-date": this.#from.read, "to-date": this.#to.read });
     this.#interval = interval;
     this.#updates = new Poll(refresh, () =>
       Math.min(this.#interval * MILLISECONDS_IN_SECOND, LONGEST_TIMER_MS),
@@ -122,7 +122,7 @@ export class WatchFilter {
       ".j-filter-apply": this.apply,
     };
     for (const [selector, action] of Object.entries(actions)) {
-      const button = find(selector, this.card);
+      const button = find(selector, this.box);
       button.addEventListener("click", () => void whileBusy(button, action));
     }
   }
@@ -173,12 +173,12 @@ export class WatchFilter {
   /** Shows the fields of the mode. */
   #showMode(): void {
     const isRealTime = PeriodFilterIsRealTime();
-    find(".j-to-date-box", this.card).hidden = isRealTime;
+    find(".j-to-date-box", this.box).hidden = isRealTime;
     this.#to.isEnabled = !isRealTime;
     clearMarks(this.#field("from-date"), this.#field("to-date"));
     this.#intervalField.disabled = !isRealTime;
-    find(".j-interval-box", this.card).classList.toggle("j-interval-disabled", !isRealTime);
-    find<HTMLButtonElement>(".j-filter-apply", this.card).disabled = isRealTime;
+    find(".j-interval-box", this.box).classList.toggle("j-interval-disabled", !isRealTime);
+    find<HTMLButtonElement>(".j-filter-apply", this.box).disabled = isRealTime;
   }
 
   /** What happens now is listed from a start on; only the past has an end. */
@@ -201,15 +201,15 @@ export class WatchFilter {
   }
 
   get #intervalField(): HTMLInputElement {
-    return find(".j-interval-input", this.card);
+    return find(".j-interval-input", this.box);
   }
 
   get #switch(): HTMLInputElement {
-    return find('[name="real-time"]', this.card);
+    return find('[name="real-time"]', this.box);
   }
 
   #field(name: "from-date" | "to-date"): HTMLInputElement {
-    return find(`[name="${name}"]`, this.card);
+    return find(`[name="${name}"]`, this.box);
   }
 }
 

@@ -10,9 +10,9 @@ import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled, ticked } from "../../runtime/readers.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { AccessSettings } from "../../widgets/accessSettings.ts";
-import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { offerReload } from "../../widgets/outdatedRecord.ts";
+import type { RecordTree } from "../../widgets/recordTree.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import type { Department } from "./list.ts";
@@ -40,7 +40,7 @@ export class DepartmentEditor {
   /** What is saved, and under which id unless it's new. */
   #opened?: { opening: Opening; department: Partial<ListedDepartment>; opener: HTMLElement };
 
-  constructor(private readonly departments: CardTree<Department>) {
+  constructor(private readonly departments: RecordTree<Department>) {
     const { added } = LANG_FILE.departments;
     const isFilled = (isDone: boolean) => {
       if (!isDone) ShowMessage("error", "EMPTY_INPUT");

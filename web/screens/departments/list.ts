@@ -8,8 +8,8 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { getList } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
-import { CardTree } from "../../widgets/cardTree.ts";
 import { person } from "../../widgets/person.ts";
+import { RecordTree } from "../../widgets/recordTree.ts";
 import { scheduleLines } from "./schedule.ts";
 
 export type Department = DepartmentsByParent[number][number];
@@ -22,10 +22,10 @@ const AT_ONCE = 4;
 const turns = new Turns();
 
 /** The departments of the site, each with its working hours and, once it's opened, with its members. */
-export function listDepartments(): CardTree<Department> {
+export function listDepartments(): RecordTree<Department> {
   const { departmentSchedule, departmentEmployees } = LANG_FILE.departments.added;
   const box = find(".j-departments-list");
-  const departments = new CardTree<Department>(box, {
+  const departments = new RecordTree<Department>(box, {
     list: "departments?rules=none",
     record: "department",
     title: ({ name, comment }) => (comment ? `${trunc(name)} (${trunc(comment, LONGEST_COMMENT)})` : name),

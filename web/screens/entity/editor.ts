@@ -10,10 +10,10 @@ import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled } from "../../runtime/readers.ts";
 import { getList, QueryAjax } from "../../runtime/requests.ts";
 import { hexOf, rgbOf } from "../../runtime/swatches.ts";
-import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { moneyText, startMoneyField } from "../../widgets/money.ts";
 import { offerReload } from "../../widgets/outdatedRecord.ts";
+import type { RecordTree } from "../../widgets/recordTree.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import { ControllerChoice } from "./controllers.ts";
@@ -54,7 +54,7 @@ export class ZoneEditor {
   /** What is saved, and under which id unless it's new. */
   #opened?: { opening: Opening; zone: Partial<EditedZone>; opener: HTMLElement };
 
-  constructor(private readonly zones: CardTree<Zone>) {
+  constructor(private readonly zones: RecordTree<Zone>) {
     const { added } = LANG_FILE.objects;
     this.#steps = new Steps(find("form", box), {
       steps: [

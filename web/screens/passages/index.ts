@@ -8,7 +8,7 @@ import { loadChoices } from "../../runtime/polls.ts";
 import { allZones, zoneChoices } from "../../widgets/choices.ts";
 import { Picker } from "../../widgets/picker.ts";
 import { restoreChoice, restriction, WatchFilter } from "../../widgets/watchFilter.ts";
-import { watchChoice, watchSwitch } from "../../widgets/watchFilterCard.ts";
+import { watchChoice, watchSwitch } from "../../widgets/watchFilterFields.ts";
 import { clearBeginValues } from "./beginValues.ts";
 import { drawReport, expandedZones, loadReport, refreshReport } from "./report.ts";
 

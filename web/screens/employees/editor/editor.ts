@@ -18,7 +18,7 @@ import {
   showAvatar,
 } from "../../../widgets/picture.ts";
 import type { PagedTable } from "../../../widgets/table.ts";
-import { Absences } from "../absences/card.ts";
+import { Absences } from "../absences/absences.ts";
 import type { ShownPerson } from "../columns.ts";
 import { view } from "../page.ts";
 import { AvailableCards } from "./cards.ts";

@@ -1,4 +1,4 @@
-import "./cardTree.css";
+import "./recordTree.css";
 import { html, nothing, render } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
@@ -29,7 +29,7 @@ interface TreeSettings<Row> {
 }
 
 /** The records of a site as a tree of cards, which are closed at first. A reload leaves each as it is. */
-export class CardTree<Row extends TreeRecord> {
+export class RecordTree<Row extends TreeRecord> {
   /** The records as they came last. */
   records: ParentMap<Row> = {};
   /** Tells an editor that the records have come, or come anew. */
@@ -88,7 +88,7 @@ export class CardTree<Row extends TreeRecord> {
     const children = childrenOf(this.records, parentId);
     if (!children.length) return nothing;
     const item = (row: Row) => html`<li data-id=${row.id}>${this.#card(row)}${this.#listBelow(row.id)}</li>`;
-    return html`<ul class="parent-ul card-tree">${repeat(children, ({ id }) => id, item)}</ul>`;
+    return html`<ul class="parent-ul record-tree">${repeat(children, ({ id }) => id, item)}</ul>`;
   }
 
   #card(row: Row) {
