@@ -68,7 +68,7 @@ async function loadMenu(box: Element, header: Promise<void>): Promise<void> {
   box.innerHTML = template;
   buildMenu(box);
   offerAccounts();
-  keepFireButtons();
+  restrictFireButtons();
   showLanguage();
   openMenuByPointing();
   startMenuFolding();
@@ -78,8 +78,8 @@ function fetchTemplate(name: string): Promise<string> {
   return fetchFile(`/html-model/${name}.html`);
 }
 
-/** They are there before the role is known: who may raise the alarm mustn't wait for it. */
-function keepFireButtons(): void {
+/** The fire buttons are there before the role is known: who may raise the alarm mustn't wait for it. */
+function restrictFireButtons(): void {
   if (mayCall("POST /mode")) return;
   for (const button of document.querySelectorAll("#j-btn-fire, .fire-bar button")) button.remove();
 }

@@ -19,7 +19,7 @@ export function instantText(instant: number, withMilliseconds = false): string {
   return `${dateIn().format(instant)} ${clockIn(undefined, withMilliseconds).format(instant)}`;
 }
 
-/** The same of a door time. */
+/** A door time with its date and seconds, if wanted with milliseconds. */
 export function doorTimeText(doorTime: number, withMilliseconds = false): string {
   return `${dateIn("UTC").format(doorTime)} ${clockIn("UTC", withMilliseconds).format(doorTime)}`;
 }

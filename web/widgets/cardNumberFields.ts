@@ -66,7 +66,7 @@ export class CardNumberFields {
     return this.#types.value;
   }
 
-  /** Is called at each opening: what is missing may be there by now. */
+  /** Looks at each opening for what was missing before: the reader, and the types of cards. */
   start(): void {
     void this.#reader.start();
     if (!this.#hasTypes) void this.#loadTypes();

@@ -8,7 +8,7 @@ import { NumberSetting } from "../../widgets/numberSetting.ts";
 import { controlName } from "../../widgets/systemSettings.ts";
 import { watchRuns } from "./status.ts";
 
-/** It is answered when it's done. */
+/** A clean-up is answered once it's done. */
 const CLEANUP_TIMEOUT_MS = 3_600_000;
 
 const MOST_RECORDS = 1_000_000_000;
