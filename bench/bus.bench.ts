@@ -1,45 +1,35 @@
-import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
 import { mixedControllers, startSite } from "../simulator/index.ts";
+import { ControllerManager } from "../src/core/controllerClass.ts";
+import type { ConvertorClass } from "../src/core/converterClass.ts";
+import { VantelDeviceMangager } from "../src/core/deviceManager.ts";
 import type { Models } from "../src/models/registry.ts";
-import { startThread } from "../src/utils/thread.ts";
-import { isEvacuated } from "./buses/evacuated.ts";
+import { driveConverter, driverServices, tcpPlace } from "../test/support/devices.ts";
 import { type Figure, median } from "./figure.ts";
-
-// What a new installation has. The driver reads it when it is loaded.
-process.env.CONVERTER_POLLING_INERVAL = "101";
-for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
-
-const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
-const { ConvertorClass } = await import("../src/core/converterClass.ts");
-const { VantelDeviceMangager } = await import("../src/core/deviceManager.ts");
-const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
-const { openModels } = await import("../src/models/database/open.ts");
+import { withBuses } from "./support/buses.ts";
+import { withDatabase } from "./support/databases.ts";
+import { storeControllers, storeConverter } from "./support/doors.ts";
+import { isEvacuated } from "./support/evacuated.ts";
+import { holdOf } from "./support/timing.ts";
 
 /** How fast a door answers on a small and on a full bus, and what driving many of them costs the server. */
-export default async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  // The search for devices goes on all the time, and must cost the doors nothing.
-  const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
-  await manager.init();
-  try {
-    return [
-      ...(await measureDoors(models, 1, 4)),
-      ...(await measureDoors(models, 2, 104)),
-      ...(await measureBadges(models)),
-      ...(await measureLoad(models)),
-      await measureEventLoop(models),
-    ];
-  } finally {
-    await manager.stop();
-    await models.connection.close();
-    rmSync(folder, { recursive: true, force: true });
-  }
+export default function measure(): Promise<Figure[]> {
+  return withDatabase(async (models) => {
+    // The search for devices goes on all the time, and must cost the doors nothing.
+    const manager = new VantelDeviceMangager(driverServices(models));
+    await manager.init();
+    try {
+      return [
+        ...(await measureDoors(models, 1, 4)),
+        ...(await measureDoors(models, 2, 104)),
+        ...(await measureBadges(models)),
+        ...(await measureLoad(models)),
+        await measureEventLoop(models),
+      ];
+    } finally {
+      await manager.stop();
+    }
+  });
 }
 
 async function measureDoors(models: Models, bus: number, count: number): Promise<Figure[]> {
@@ -164,8 +154,7 @@ async function load(models: Models, bus: number, count: number, cards: number) {
     })),
   );
 
-  const { ControllerManager } = await import("../src/core/controllerClass.ts");
-  const manager = new ControllerManager(converterId, { models, accessGate: new AccessGateWayClass(models) });
+  const manager = new ControllerManager(converterId, driverServices(models));
   let statements = 0;
   sequelize.addHook("beforeQuery", "count", () => {
     statements++;
@@ -183,63 +172,45 @@ async function load(models: Models, bus: number, count: number, cards: number) {
 }
 
 /** What else runs on the machine holds it too, now and then: the median of several beginnings leaves that out. */
-async function measureEventLoop(models: Models): Promise<Figure> {
+function measureEventLoop(models: Models): Promise<Figure> {
   const first = 10;
   const buses = 20;
   const count = 50;
-  const worker = startThread(new URL("./buses/worker", import.meta.url), {
-    workerData: { first, buses, count },
-  });
-  const [ports] = (await once(worker, "message")) as [number[]];
-  const ids: number[] = [];
-  for (const [bus, port] of ports.entries()) ids.push(await store(models, port, first + bus, count));
+  return withBuses({ first, buses, count }, async (ports) => {
+    const ids: number[] = [];
+    for (const [bus, port] of ports.entries()) ids.push(await store(models, port, first + bus, count));
 
-  const longest: number[] = [];
-  for (let turn = 0; turn < 7; turn++) {
-    const delays = monitorEventLoopDelay({ resolution: 1 });
-    delays.enable();
-    const converters = ports.map((port, bus) => start(models, port, ids[bus] ?? 0));
-    await delay(3000);
-    delays.disable();
-    longest.push(delays.max / 1e6);
-    if (converters.some(({ status }) => status !== "CONNECTED")) throw new Error("A bus was not polled");
-    await Promise.all(converters.map((converter) => converter.dispose()));
-  }
-  await worker.terminate();
-  const name = `longest hold of the event loop by ${buses} buses of ${count}`;
-  return { name, value: median(longest), limit: 50, unit: "ms" };
+    const longest: number[] = [];
+    for (let turn = 0; turn < 7; turn++) {
+      let converters: ConvertorClass[] = [];
+      const begin = async () => {
+        converters = ports.map((port, bus) => start(models, port, ids[bus] ?? 0));
+        await delay(3000);
+      };
+      longest.push(await holdOf(begin));
+      if (converters.some(({ status }) => status !== "CONNECTED")) throw new Error("A bus was not polled");
+      await Promise.all(converters.map((converter) => converter.dispose()));
+    }
+    const name = `longest hold of the event loop by ${buses} buses of ${count}`;
+    return { name, value: median(longest), limit: 50, unit: "ms" };
+  });
 }
 
-async function drive(models: Models, port: number, bus: number, count: number) {
+async function drive(models: Models, port: number, bus: number, count: number): Promise<ConvertorClass> {
   return start(models, port, await store(models, port, bus, count));
 }
 
-function start(models: Models, port: number, id: number) {
-  const line = { num: 1, type: "TCP", address: "127.0.0.1", port, client: "0.0.0.0" } as const;
-  const accessGate = new AccessGateWayClass(models);
-  accessGate.isReady = true;
-  const converter = new ConvertorClass({ models, accessGate }, line);
-  converter.initConverter({ id, state: "ACTIVE", inSystem: true });
-  return converter;
+function start(models: Models, port: number, id: number): ConvertorClass {
+  return driveConverter(driverServices(models), { id, state: "ACTIVE" }, tcpPlace({ port }));
 }
 
 /** Stores a converter with the controllers of a bus, and answers its id. */
 async function store(models: Models, port: number, bus: number, count: number): Promise<number> {
-  const row = { address: "127.0.0.1", port, connType: "TCP", state: "ACTIVE" };
-  const { id } = await models.Converter.table.insert(row);
-  const controllers = await models.Controller.table.insertAll(
-    mixedControllers(count, bus).map(({ address, serial, type }) => ({
-      idOnBus: address,
-      serial: String(serial),
-      type: ControllerTypeNum[type ?? 0] ?? "",
-      state: "ACTIVE",
-      inverseDirection: false,
-      converterId: id,
-    })),
-  );
+  const converterId = await storeConverter(models, port);
+  const controllers = await storeControllers(models, mixedControllers(count, bus), { converterId });
   const zone = { days: 127, from: 0, to: 86_340_000, active: true, mode: 0 };
   await models.ModePeriods.table.insertAll(
     controllers.flatMap(({ id: cntrlId }) => [1, 2].map((number) => ({ ...zone, number, cntrlId }))),
   );
-  return id;
+  return converterId;
 }

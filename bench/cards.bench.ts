@@ -1,33 +1,24 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { mixedControllers, type Site, startSite } from "../simulator/index.ts";
-import type { Card, Controller } from "../src/core/controllerClass.ts";
+import {
+  type Card,
+  Controller,
+  invokeSyncIdentifiers,
+  syncIdentifiersThread,
+} from "../src/core/controllerClass.ts";
+import type { VantelDeviceMangager } from "../src/core/deviceManager.ts";
+import { IdentifierClass } from "../src/core/identifierClass.ts";
+import { HEADER_BYTE } from "../src/core/vantelProtocol.ts";
+import { bringCardsToDoors } from "../src/core/workersManagment/changedCards.ts";
 import type { Models } from "../src/models/registry.ts";
-import { useSettings } from "../test/support/settings.ts";
-import { isEvacuated } from "./buses/evacuated.ts";
+import { ok } from "../src/utils/response.ts";
+import { TcpClient } from "../src/utils/tcpClient.ts";
 import type { Figure } from "./figure.ts";
+import { withDatabase } from "./support/databases.ts";
+import { storeControllers, storeConverter, storeZone, withDoors } from "./support/doors.ts";
+import { isEvacuated } from "./support/evacuated.ts";
 
-// What a new installation has. The driver reads it when it is loaded.
-process.env.CONVERTER_POLLING_INERVAL = "101";
-for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
-
-const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
-const { VantelDeviceMangager } = await import("../src/core/deviceManager.ts");
-const controllerClass = await import("../src/core/controllerClass.ts");
-const { IdentifierClass } = await import("../src/core/identifierClass.ts");
-const { ControllerTypeNum } = await import("../src/core/vantelTypes.ts");
-const { HEADER_BYTE } = await import("../src/core/vantelProtocol.ts");
-const { WorkersMangementHandlerClass } = await import("../src/core/workersManagment.ts");
-const { bringCardsToDoors } = await import("../src/core/workersManagment/changedCards.ts");
-const { openModels } = await import("../src/models/database/open.ts");
-const { ok } = await import("../src/utils/response.ts");
-const { TcpClient } = await import("../src/utils/tcpClient.ts");
-
-useSettings({ auto_sync_identifiers: true, auto_sync_time_zone: true });
-
-/** In cells, of the largest of the simulated controllers. */
+/** The largest of the simulated controllers has so many cells. */
 const LARGE = 8192;
 const CARDS = 8000;
 const FEW_CARDS = 500;
@@ -37,9 +28,9 @@ const PEOPLE = 1000;
 interface Bus {
   models: Models;
   site: Site;
-  manager: InstanceType<typeof VantelDeviceMangager>;
+  manager: VantelDeviceMangager;
   doors: Controller[];
-  /** Has room for them all. */
+  /** The one that has room for all cards. */
   large: Controller;
   cards: Card[];
   owner: number;
@@ -55,7 +46,7 @@ export default async function measure(): Promise<Figure[]> {
   ];
 }
 
-/** Also while another door is written in full. */
+/** How soon a new card is at its door while another door is written in full. */
 async function measureRight(bus: Bus, limit: number): Promise<Figure> {
   const { doors, models, site } = bus;
   push(bus, CARDS);
@@ -77,13 +68,13 @@ async function measureRight(bus: Bus, limit: number): Promise<Figure> {
   return { name, value: Math.max(...waits), limit, unit: "ms" };
 }
 
-/** They are written one after another. With a round of the bus between two of them a site takes the whole morning. */
+/** Doors are written one after another. With a round of the bus between two of them a site takes the whole morning. */
 async function measureDoors(bus: Bus): Promise<Figure> {
   const value = await writeDoors(bus, bus.doors.slice(0, 10));
   return { name: "all cards of 10 among 104 doors", value, limit: 60_000, unit: "ms" };
 }
 
-/** With one answer in a hundred lost. */
+/** What it costs that one answer in a hundred gets lost. */
 async function measureNoise(bus: Bus): Promise<Figure> {
   await writeDoors(bus, bus.doors);
   const good = await writeDoors(bus, bus.doors);
@@ -145,20 +136,20 @@ async function measureFullWrite(bus: Bus): Promise<Figure[]> {
   ];
 }
 
-/** With the line to itself, and nobody else on it. */
+/** Writes the large door with the line to itself, and nobody else on it. */
 async function writeAlone({ cards, large, site }: Bus, count: number) {
   const line = new TcpClient({ type: "TCP", address: "127.0.0.1", port: site.port });
   await line.connect();
   const bus = { header: HEADER_BYTE, line };
-  const controller = new controllerClass.Controller({ ...large.props, inSystem: true }, large.services, {
+  const controller = new Controller({ ...large.props, inSystem: true }, large.services, {
     info: large.info,
   });
   controller.status = "ONLINE";
-  controllerClass.invokeSyncIdentifiers(controller, async () => ok("OK", cards.slice(0, count)));
-  await controllerClass.syncIdentifiersThread(controller, bus);
+  invokeSyncIdentifiers(controller, async () => ok("OK", cards.slice(0, count)));
+  await syncIdentifiersThread(controller, bus);
   await until(() => controller.fullWrite?.isListing === false);
   const begin = performance.now();
-  const { status, message } = await controllerClass.syncIdentifiersThread(controller, bus);
+  const { status, message } = await syncIdentifiersThread(controller, bus);
   const whole = performance.now() - begin;
   const { startTime = 0, endTime = 0 } = controller.process.syncIdentifiers.map.at(-1) ?? {};
   controller.stop();
@@ -167,7 +158,7 @@ async function writeAlone({ cards, large, site }: Bus, count: number) {
   return { whole, aCard: (endTime - startTime) / count };
 }
 
-/** All its people follow its rule. */
+/** How long a department's rule takes that all its people follow. */
 async function measureDepartment({ manager, models }: Bus): Promise<Figure> {
   const { Department, DepartmentsHasEmployee, Employee, Identifier, Parameter } = models;
   const { id } = await Department.table.insert({ name: "Works", accessTypeSource: "allow" });
@@ -195,58 +186,29 @@ function push({ cards, large, manager }: Bus, count: number, doors = [large]): v
   });
 }
 
-async function onBus(count: number, work: (bus: Bus) => Promise<Figure[]>): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const site = await startSite({ controllers: mixedControllers(count) });
-  const { cards, owner } = await fill(models, site);
-  const accessGate = new AccessGateWayClass(models);
-  accessGate.isReady = true;
-  const manager = new VantelDeviceMangager({ models, accessGate }, async () => []);
-  await manager.init();
-  const handler = new WorkersMangementHandlerClass(models, manager.cards);
-  const [converter] = manager.converter.workList.values();
-  const doors = () => [...(converter?.controllersManager.listMap.values() ?? [])];
-  // After a start each door is asked for its hours.
-  const isQuiet = ({ resources, status }: Controller) =>
-    status === "ONLINE" && !resources.scheduleSmart.isReady();
-  await until(() => doors().length === count && doors().every(isQuiet));
-  const large = doors().find(({ info }) => info.memorySizeBits === LARGE);
-  try {
-    return large ? await work({ models, site, manager, doors: doors(), large, cards, owner }) : [];
-  } finally {
-    handler.stop();
-    await manager.stop();
-    await site.stop();
-    await models.connection.close();
-    rmSync(folder, { recursive: true, force: true });
-  }
+function onBus(count: number, work: (bus: Bus) => Promise<Figure[]>): Promise<Figure[]> {
+  return withDatabase(async (models) => {
+    const site = await startSite({ controllers: mixedControllers(count) });
+    try {
+      const { cards, owner } = await fill(models, site);
+      return await withDoors(models, async (manager, doors) => {
+        const large = doors.find(({ info }) => info.memorySizeBits === LARGE);
+        if (!large) throw new Error("No controller has room for so many cards");
+        return work({ models, site, manager, doors, large, cards, owner });
+      });
+    } finally {
+      await site.stop();
+    }
+  });
 }
 
 /** One zone with a door for each controller, one person who may enter it, and cards of nobody. */
 async function fill(models: Models, site: Site): Promise<Pick<Bus, "cards" | "owner">> {
-  const { Controller: doors, Converter, Employee, Entity, Identifier, Parameter, Period } = models;
-  const place = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
-  const { id: converterId } = await Converter.table.insert(place);
-  const { id: entityId } = await Entity.table.insert({ name: "Site", isPeriodInheritance: false, state: 1 });
-  const always = { number: 1, days: 127, from: 0, to: 86_340_000, active: true, entityId };
-  await Period.table.insert(always);
-  await doors.table.insertAll(
-    site.controllers.map(({ address, serial, type }) => ({
-      idOnBus: address,
-      serial: String(serial),
-      type: ControllerTypeNum[type] ?? "",
-      state: "ACTIVE",
-      inverseDirection: false,
-      converterId,
-      entityId,
-    })),
-  );
-  const person = { fullName: "Anna Berg", accessTypeSource: "allow", isGuest: false, state: 1 };
-  const { id: owner } = await Employee.table.insert(person);
-  await Parameter.table.insert({ employeeId: owner, accessTypeSource: "ever" });
+  const { zone: entityId, owner } = await storeZone(models);
+  const converterId = await storeConverter(models, site.port);
+  await storeControllers(models, site.controllers, { converterId, entityId });
   const numbers = Array.from({ length: CARDS }, (_, index) => ({ number: numberOf(0xa00000 + index) }));
-  const rows = await Identifier.table.insertAll(numbers.map((card) => ({ ...card, active: 1 })));
+  const rows = await models.Identifier.table.insertAll(numbers.map((card) => ({ ...card, active: 1 })));
   return { cards: rows.map((row) => new IdentifierClass(row, { accessTypeSource: "ever" })), owner };
 }
 

@@ -1,90 +1,68 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Site, startSite } from "../simulator/index.ts";
+import { AccessGateWayClass } from "../src/core/accessGatewayClass.ts";
 import type { ConvertorClass as Converter } from "../src/core/converterClass.ts";
+import { DecToBCD } from "../src/core/helpers.ts";
 import type { Models } from "../src/models/registry.ts";
+import { isOk } from "../src/utils/response.ts";
+import { driveConverter, tcpPlace } from "../test/support/devices.ts";
 import type { Figure } from "./figure.ts";
+import { withDatabase } from "./support/databases.ts";
+import { storeControllers, storeConverter } from "./support/doors.ts";
 import { fillPassages, fillSite } from "./support/site.ts";
 import { holdOf, repeated, timeOf } from "./support/timing.ts";
 
-// What a new installation has. The driver reads it when it is loaded.
-process.env.CONVERTER_POLLING_INERVAL = "101";
-for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
-process.env.ACCESS_GATE_WAY_LOG_LEVEL = "3";
-
-const { AccessGateWayClass } = await import("../src/core/accessGatewayClass.ts");
-const { ConvertorClass } = await import("../src/core/converterClass.ts");
-const { DecToBCD } = await import("../src/core/helpers.ts");
-const { isOk } = await import("../src/utils/response.ts");
-const { openModels } = await import("../src/models/database/open.ts");
-
 const DOOR = 2;
 
-/** Of five records each: a card's number, and then the door unlocked, opened, passed and closed. */
+/** Each makes five records: a card's number, and then the door unlocked, opened, passed and closed. */
 const PASSAGES = 1600;
 
 /** How long a controller's journal takes into ours after days without a server, however long ours is already. */
-export default async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const site = await startSite({ controllers: [{ address: DOOR, serial: 4682, cells: 8192 }] });
-  const accessGate = new AccessGateWayClass(models);
-  try {
-    await fillSite(models, 10_000);
-    await fillPassages(models, 10_000);
-    await accessGate.init();
-    const row = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
-    const { id } = await models.Converter.table.insert(row);
-    const door = {
-      idOnBus: DOOR,
-      type: "W-2T Net",
-      serial: "4682",
-      state: "ACTIVE",
-      inverseDirection: false,
-    };
-    await models.Controller.table.insert({
-      ...door,
-      converterId: id,
-      utcTimeZoneId: 15,
-      entityId: 1,
-    });
-    const line = { num: 1, type: "TCP", address: "127.0.0.1", port: site.port, client: "0.0.0.0" } as const;
-    const converter = new ConvertorClass({ models, accessGate }, line);
-    converter.initConverter({ id, state: "ACTIVE", inSystem: true });
-    while (converter.controllersManager.listMap.size === 0) await delay(10);
+export default function measure(): Promise<Figure[]> {
+  return withDatabase(async (models) => {
+    const site = await startSite({ controllers: [{ address: DOOR, serial: 4682, cells: 8192 }] });
+    const accessGate = new AccessGateWayClass(models);
+    try {
+      await fillSite(models, 10_000);
+      await fillPassages(models, 10_000);
+      await accessGate.init();
+      const id = await storeConverter(models, site.port);
+      await storeControllers(models, site.controllers, { converterId: id, entityId: 1, utcTimeZoneId: 15 });
+      const converter = driveConverter({ models, accessGate }, { id, state: "ACTIVE" }, tcpPlace(site));
+      return await measureJournals(models, site, converter);
+    } finally {
+      await accessGate.stop();
+      await site.stop();
+    }
+  });
+}
 
-    const few = await bringHome(models, site, converter);
-    const shortPage = await pageOfToday(models);
-    await fillPassages(models, 990_000);
-    const longPage = await pageOfToday(models);
-    const many = await bringHome(models, site, converter);
-    await converter.dispose();
-    const growth = "times that with 10,000 access records";
-    return [
-      {
-        name: "8,000 unread records",
-        value: many.ms / 1000,
-        limit: 90,
-        unit: "s until all are in both journals",
-      },
-      // What else runs on the machine holds it too, now and then.
-      { name: "longest hold of the event loop", value: Math.min(few.hold, many.hold), limit: 50, unit: "ms" },
-      { name: "time per record, of 1,000,000", value: many.ms / few.ms, limit: 1.5, unit: growth },
-      {
-        name: "a page of today's journal, of 1,000,000",
-        value: longPage / shortPage,
-        limit: 2,
-        unit: growth,
-      },
-    ];
-  } finally {
-    accessGate.stop();
-    await site.stop();
-    await models.connection.close();
-    rmSync(folder, { recursive: true, force: true });
-  }
+async function measureJournals(models: Models, site: Site, converter: Converter): Promise<Figure[]> {
+  while (converter.controllersManager.listMap.size === 0) await delay(10);
+  const few = await bringHome(models, site, converter);
+  const shortPage = await pageOfToday(models);
+  await fillPassages(models, 990_000);
+  const longPage = await pageOfToday(models);
+  const many = await bringHome(models, site, converter);
+  await converter.dispose();
+  const growth = "times that with 10,000 access records";
+  return [
+    {
+      name: "8,000 unread records",
+      value: many.ms / 1000,
+      limit: 90,
+      unit: "s until all are in both journals",
+    },
+    // What else runs on the machine holds it too, now and then.
+    { name: "longest hold of the event loop", value: Math.min(few.hold, many.hold), limit: 50, unit: "ms" },
+    { name: "time per record, of 1,000,000", value: many.ms / few.ms, limit: 1.5, unit: growth },
+    {
+      name: "a page of today's journal, of 1,000,000",
+      value: longPage / shortPage,
+      limit: 2,
+      unit: growth,
+    },
+  ];
 }
 
 /** Writes a journal into the controller. Answers when its last record is in both of ours. */

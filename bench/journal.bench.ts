@@ -1,32 +1,16 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { SystemLogClass } from "../src/core/sytemLogClass.ts";
-import type { Engine } from "../src/models/database/connection.ts";
-import { openModels } from "../src/models/database/open.ts";
-import { startPostgres } from "../test/support/postgres.ts";
+import type { Models } from "../src/models/registry.ts";
 import type { Figure } from "./figure.ts";
+import { withDatabase, withPostgres } from "./support/databases.ts";
 import { fillJournal } from "./support/journal.ts";
 import { holdOf, repeated, timeOf } from "./support/timing.ts";
 
 /** The journal grows for years. Reading, writing and trimming it must not become slow, nor hold up the doors. */
 export default async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const postgres = await startPostgres();
-  const server = { host: "127.0.0.1", port: postgres.port, username: "postgres", password: "password" };
-  try {
-    return [
-      ...(await measureOn({ dialect: "sqlite", storage: join(folder, "database.sqlite") })),
-      ...(await measureOn({ dialect: "postgres", database: "postgres", ...server })),
-    ];
-  } finally {
-    await postgres.stop();
-    rmSync(folder, { recursive: true, force: true });
-  }
+  return [...(await withDatabase(measureIn)), ...(await withPostgres(measureIn))];
 }
 
-async function measureOn(engine: Engine): Promise<Figure[]> {
-  const models = await openModels(engine);
+async function measureIn(models: Models): Promise<Figure[]> {
   const writer = new SystemLogClass(models);
   const newest = () => models.SysLogEvent.pull({ limit: 100, offset: 0, order: [["time", "desc"]] });
   const flush = async () => {
@@ -45,10 +29,9 @@ async function measureOn(engine: Engine): Promise<Figure[]> {
       { name: "newest 100 of 1,000,000 rows", value: long / short, limit: 10, unit: "times those of 10,000" },
       { name: "flush of 1,000 entries", value: writing, ...hold },
       { name: "rotation", value: trimming, ...hold },
-    ].map((figure) => ({ ...figure, name: `${figure.name}, ${engine.dialect}` }));
+    ].map((figure) => ({ ...figure, name: `${figure.name}, ${models.connection.engine.dialect}` }));
   } finally {
     await writer.stop();
-    await models.connection.close();
   }
 }
 

@@ -1,12 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
 import { readWorkers, readZones } from "../src/core/workersManagment/accessMaps.ts";
-import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import { TestServer } from "../test/support/server.ts";
 import { type Figure, median } from "./figure.ts";
 import { holdOfAccessMap } from "./support/accessMap.ts";
+import { withDatabases } from "./support/databases.ts";
 import { fillSite } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -38,17 +35,16 @@ const screens: Record<string, string> = {
 };
 
 /** The access rules are made from everybody, and operators look for one among them. */
-export default async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const open = async (people: number) => {
-    const storage = join(folder, String(people), "database.sqlite");
-    mkdirSync(dirname(storage));
-    const models = await openModels({ dialect: "sqlite", storage });
-    await fillSite(models, people);
-    return models;
-  };
-  const few = await open(1000);
-  const many = await open(10_000);
+export default function measure(): Promise<Figure[]> {
+  return withDatabases(async (open) => {
+    const [few, many] = [await open("few"), await open("many")];
+    await fillSite(few, 1000);
+    await fillSite(many, 10_000);
+    return compare(few, many);
+  });
+}
+
+async function compare(few: Models, many: Models): Promise<Figure[]> {
   /** Both in turn, so that a busy machine slows them down alike. */
   const growth = async (task: Task, rounds: number) => {
     const times = { few: [] as number[], many: [] as number[] };
@@ -60,42 +56,36 @@ export default async function measure(): Promise<Figure[]> {
   };
   const figures: Figure[] = [];
   const unit = "times that of 1,000";
-  try {
-    for (const [name, task] of Object.entries(atTheDoor))
-      figures.push({ name: `${name}, of 10,000`, value: await growth(task, 300), limit: 2, unit });
-    for (const [name, task] of Object.entries(everybody)) {
-      figures.push({ name: `${name}, 10,000`, value: await growth(task, 9), limit: 12, unit });
-      const held = await repeated(9, () => holdOf(() => task(many)), least);
-      figures.push({ name, value: held, limit: 50, unit: "ms without a pause" });
-    }
-    for (const [name, task] of Object.entries(searches))
-      figures.push({
-        name,
-        value: await repeated(9, () => timeOf(() => task(many))),
-        limit: 200,
-        unit: "ms",
-      });
-    const server = await TestServer.start({ engine: many.connection.engine });
-    try {
-      const root = await server.asRoot();
-      for (const [name, path] of Object.entries(screens)) {
-        const open = async () => {
-          const { status } = await root.get(path);
-          if (status !== 200) throw new Error(`${path} answers ${status}.`);
-        };
-        // The server still works out the access rules of everybody.
-        const value = await repeated(9, () => timeOf(open), least);
-        figures.push({ name, value, limit: 200, unit: "ms" });
-      }
-    } finally {
-      await server.remove();
-    }
-    const held = await holdOfAccessMap(10_000);
-    figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
-    return figures;
-  } finally {
-    await few.connection.close();
-    await many.connection.close();
-    rmSync(folder, { recursive: true, force: true });
+  for (const [name, task] of Object.entries(atTheDoor))
+    figures.push({ name: `${name}, of 10,000`, value: await growth(task, 300), limit: 2, unit });
+  for (const [name, task] of Object.entries(everybody)) {
+    figures.push({ name: `${name}, 10,000`, value: await growth(task, 9), limit: 12, unit });
+    const held = await repeated(9, () => holdOf(() => task(many)), least);
+    figures.push({ name, value: held, limit: 50, unit: "ms without a pause" });
   }
+  for (const [name, task] of Object.entries(searches))
+    figures.push({
+      name,
+      value: await repeated(9, () => timeOf(() => task(many))),
+      limit: 200,
+      unit: "ms",
+    });
+  const server = await TestServer.start({ engine: many.connection.engine });
+  try {
+    const root = await server.asRoot();
+    for (const [name, path] of Object.entries(screens)) {
+      const open = async () => {
+        const { status } = await root.get(path);
+        if (status !== 200) throw new Error(`${path} answers ${status}.`);
+      };
+      // The server still works out the access rules of everybody.
+      const value = await repeated(9, () => timeOf(open), least);
+      figures.push({ name, value, limit: 200, unit: "ms" });
+    }
+  } finally {
+    await server.remove();
+  }
+  const held = await holdOfAccessMap(10_000);
+  figures.push({ name: "the access map of 10,000", value: held, limit: 50, unit: "ms without a pause" });
+  return figures;
 }

@@ -1,19 +1,12 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as delay } from "node:timers/promises";
-import { startSite } from "../simulator/index.ts";
+import { type Site, startSite } from "../simulator/index.ts";
+import type { Models } from "../src/models/registry.ts";
+import { controllerOf, driveSite } from "../test/support/devices.ts";
 import type { Figure } from "./figure.ts";
+import { withDatabase } from "./support/databases.ts";
+import { holdOf, timeOf } from "./support/timing.ts";
 
-// What a new installation has. The driver reads it when it is loaded.
-process.env.CONVERTER_POLLING_INERVAL = "101";
-for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
-
-const { openModels } = await import("../src/models/database/open.ts");
-const { controllerOf, driveSite } = await import("../test/support/devices.ts");
-
-/** As many as the largest controller has cells for. */
+/** The largest controller has cells for so many. */
 const CARDS = 8168;
 const FEW_CARDS = 1000;
 const CARDS_ADDRESS = 0xc0;
@@ -37,10 +30,18 @@ export default async function measure(): Promise<Figure[]> {
   ];
 }
 
-async function readBack(count: number) {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const models = await openModels({ dialect: "sqlite", storage: join(folder, "database.sqlite") });
-  const site = await startSite();
+function readBack(count: number) {
+  return withDatabase(async (models) => {
+    const site = await startSite();
+    try {
+      return await takeOver(models, site, count);
+    } finally {
+      await site.stop();
+    }
+  });
+}
+
+async function takeOver(models: Models, site: Site, count: number) {
   const large = site.controllers.find(({ cells }) => cells > CARDS);
   if (!large) throw new Error("No controller has room for so many cards");
   const memory = large.memory(0xa0, 0);
@@ -53,29 +54,28 @@ async function readBack(count: number) {
   const converter = await driveSite(models, site);
   const controller = controllerOf(converter, large.serial);
   const others = site.controllers.filter((one) => one !== large);
-  const loop = monitorEventLoopDelay({ resolution: 1 });
-  loop.enable();
-  const begin = performance.now();
   let slowestDoor = 0;
-  converter.commands.queueControllerMaintenance(controller.props.id, "import", { cards: true });
-  for (let turn = 0; controller.maintenance; turn++) {
-    const asked = performance.now();
-    const door = controllerOf(converter, others[turn % others.length]?.serial ?? 0);
-    const { status, message } = await converter.commands.openDoor(door.props.id, "in");
-    if (status !== "OK") throw new Error(`The door stayed closed: ${message}`);
-    slowestDoor = Math.max(slowestDoor, performance.now() - asked);
-    await delay(137);
-  }
-  const time = performance.now() - begin;
-  loop.disable();
+  const reading = async () => {
+    converter.commands.queueControllerMaintenance(controller.props.id, "import", { cards: true });
+    for (let turn = 0; controller.maintenance; turn++) {
+      const door = controllerOf(converter, others[turn % others.length]?.serial ?? 0);
+      const waited = await timeOf(async () => {
+        const { status, message } = await converter.commands.openDoor(door.props.id, "in");
+        if (status !== "OK") throw new Error(`The door stayed closed: ${message}`);
+      });
+      slowestDoor = Math.max(slowestDoor, waited);
+      await delay(137);
+    }
+  };
+  let hold = 0;
+  const time = await timeOf(async () => {
+    hold = await holdOf(reading);
+  });
   const found = await models.ControllerMemory.table.count({ controllerId: controller.props.id });
   if (found !== count) throw new Error(`${found} cards were found`);
   await converter.dispose();
   // What the opened doors have written is still on its way into the tables.
   for (const { journal } of converter.controllersManager.listMap.values()) await journal.store.work;
   await converter.services.accessGate.stop();
-  await site.stop();
-  await models.connection.close();
-  rmSync(folder, { recursive: true, force: true });
-  return { time, slowestDoor, hold: loop.max / 1e6 };
+  return { time, slowestDoor, hold };
 }

@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { REPORT_TYPE } from "../src/core/report/generalType.ts";
 import { ReportFabricaClass, type ReportForms } from "../src/core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../src/core/report/reportLanguage.ts";
-import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import { unwrap } from "../src/utils/response.ts";
 import { runtimeDir } from "../src/utils/runtimeDir.ts";
 import { type Figure, median } from "./figure.ts";
+import { withDatabases } from "./support/databases.ts";
 import { fillPassages, fillSite, fillWorkdays } from "./support/site.ts";
 import { holdOf, least, repeated, timeOf } from "./support/timing.ts";
 
@@ -25,7 +24,7 @@ function timesheet(models: Models) {
   return new ReportFabricaClass(models).initFlowFunc({ type: REPORT_TYPE.TIMESHEET, prms });
 }
 
-/** Of 10,000 people the first ten times that they passed a door. */
+/** The first ten times that each of 10,000 people passed a door. */
 function movements(models: Models) {
   const prms = { fromDate: 0, toDate: 2.5 * DAY };
   return new ReportFabricaClass(models).initFlowFunc({ type: REPORT_TYPE.MOVEMENT, prms });
@@ -45,49 +44,46 @@ async function workbookOf(report: Promise<ReportForms>): Promise<void> {
 }
 
 /** Accountants ask for a month of everybody, while the same process polls the doors. */
-export default async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), "tessaro-bench-"));
-  const open = async (people: number) => {
-    const opened = await openModels({ dialect: "sqlite", storage: join(folder, `${people}.sqlite`) });
-    await fillSite(opened, people);
-    await fillWorkdays(opened);
-    return opened;
-  };
-  const few = await open(1000);
-  const many = await open(10_000);
+export default function measure(): Promise<Figure[]> {
+  return withDatabases(async (open) => {
+    const [few, many] = [await open("few"), await open("many")];
+    await fillSite(few, 1000);
+    await fillSite(many, 10_000);
+    for (const models of [few, many]) await fillWorkdays(models);
+    return compare(few, many);
+  });
+}
+
+async function compare(few: Models, many: Models): Promise<Figure[]> {
   const readPasses = () => few.AccessGateWayEvent.getEventByWorker(month.fromDate, month.toDate);
-  try {
-    const times = { reading: [] as number[], few: [] as number[], many: [] as number[] };
-    for (let round = 0; round < 5; round++) {
-      times.reading.push(await timeOf(readPasses));
-      times.few.push(await timeOf(() => shown(timesheet(few))));
-      times.many.push(await timeOf(() => shown(timesheet(many))));
-    }
-    const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
-    const movementsHold = await held(() => workbookOf(movements(many)));
-    await fillPassages(many, 1_000_000 - (await many.AccessGateWayEvent.table.count()));
-    const trafficTime = await timeOf(() => traffic(many));
-    return [
-      {
-        name: "a month of 1,000 people",
-        value: median(times.few) / median(times.reading),
-        ...{ limit: 3, unit: "times reading their passes" },
-      },
-      {
-        name: "a month of 10,000 people",
-        value: median(times.many) / median(times.few),
-        ...{ limit: 12, unit: "times that of 1,000" },
-      },
-      ...[
-        { name: "a timesheet", value: await held(() => shown(timesheet(few))) },
-        { name: "its workbook", value: await held(() => workbookOf(timesheet(few))) },
-        { name: "a workbook of 100,000 movements", value: movementsHold },
-      ].map((figure) => ({ ...figure, limit: 50, unit: "ms without a pause" })),
-      { name: "the traffic of 1,000,000 records", value: trafficTime / 1000, limit: 5, unit: "s" },
-    ];
-  } finally {
-    await few.connection.close();
-    await many.connection.close();
-    rmSync(folder, { recursive: true, force: true });
+  const times = { reading: [] as number[], few: [] as number[], many: [] as number[] };
+  for (let round = 0; round < 5; round++) {
+    times.reading.push(await timeOf(readPasses));
+    times.few.push(await timeOf(() => shown(timesheet(few))));
+    times.many.push(await timeOf(() => shown(timesheet(many))));
   }
+  const held = (task: () => Promise<unknown>) => repeated(5, () => holdOf(task), least);
+  const movementsHold = await held(() => workbookOf(movements(many)));
+  await fillPassages(many, 1_000_000 - (await many.AccessGateWayEvent.table.count()));
+  const trafficTime = await timeOf(() => traffic(many));
+  return [
+    {
+      name: "a month of 1,000 people",
+      value: median(times.few) / median(times.reading),
+      limit: 3,
+      unit: "times reading their passes",
+    },
+    {
+      name: "a month of 10,000 people",
+      value: median(times.many) / median(times.few),
+      limit: 12,
+      unit: "times that of 1,000",
+    },
+    ...[
+      { name: "a timesheet", value: await held(() => shown(timesheet(few))) },
+      { name: "its workbook", value: await held(() => workbookOf(timesheet(few))) },
+      { name: "a workbook of 100,000 movements", value: movementsHold },
+    ].map((figure) => ({ ...figure, limit: 50, unit: "ms without a pause" })),
+    { name: "the traffic of 1,000,000 records", value: trafficTime / 1000, limit: 5, unit: "s" },
+  ];
 }

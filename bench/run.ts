@@ -7,6 +7,10 @@ import type { Figure } from "./figure.ts";
 process.env.ENV_FILE = "bench";
 process.env.LOG_LANGUAGE = "en";
 process.env.ROOT_INITIAL_PASSWORD = "root password";
+// What a new installation has. The modules read it when they are loaded.
+process.env.CONVERTER_POLLING_INERVAL = "101";
+process.env.ACCESS_GATE_WAY_LOG_LEVEL = "3";
+for (const name of ["CONVERTER", "CONTROLLER", "CONTROLLER_MANAGER"]) process.env[`${name}_LOG_LEVEL`] = "2";
 
 const wanted = process.argv.slice(2);
 const names = readdirSync(new URL(".", import.meta.url))

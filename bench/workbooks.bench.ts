@@ -2,10 +2,10 @@ import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Site, startSite } from "../simulator/index.ts";
-import { ControllerTypeNum } from "../src/core/vantelTypes.ts";
 import { openModels } from "../src/models/database/open.ts";
 import { type Browser, TestServer } from "../test/support/server.ts";
 import type { Figure } from "./figure.ts";
+import { storeControllers } from "./support/doors.ts";
 import { fillSite, fillWorkdays } from "./support/site.ts";
 import { timeOf } from "./support/timing.ts";
 
@@ -64,16 +64,11 @@ async function fill(storage: string, site: Site): Promise<void> {
   await fillWorkdays(models);
   await models.Controller.table.delete();
   await models.Converter.table.update({ address: "127.0.0.1", port: site.port }, { id: 1 });
-  await models.Controller.table.insertAll(
-    site.controllers.map(({ address, serial, type }) => ({
-      ...{ idOnBus: address, serial: String(serial), type: ControllerTypeNum[type] ?? "" },
-      ...{ state: "ACTIVE", inverseDirection: false, converterId: 1, entityId: 1 },
-    })),
-  );
+  await storeControllers(models, site.controllers, { converterId: 1, entityId: 1 });
   await models.connection.close();
 }
 
-/** Whether the first door does. */
+/** Whether the first door opens on command. */
 async function opens(root: Browser): Promise<boolean> {
   const { data } = (await root.get("/controllers?draw=1&start=0&length=1")).body as {
     data: { id: number }[];
@@ -84,7 +79,7 @@ async function opens(root: Browser): Promise<boolean> {
   return status === 200;
 }
 
-/** In megabytes. */
+/** How many megabytes the server takes. */
 function memoryOf({ pid }: TestServer): number {
   return Number(execFileSync("ps", ["-o", "rss=", "-p", String(pid)])) / 1024;
 }

@@ -1,11 +1,11 @@
 import ExcelJS from "exceljs";
 import { beforeAll, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
-import { ControllerTypeNum } from "../src/core/vantelTypes.ts";
-import { openModels } from "../src/models/database/open.ts";
 import type { PendingCardAction } from "../src/routes/controllerActions.ts";
 import type { SyncHistoryRow, SyncStatus } from "../src/routes/controllerSynchronisation.ts";
 import { emptyDatabase } from "./support/database.ts";
+import { storeDevices } from "./support/devices.ts";
+import { newPerson, newZone } from "./support/places.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 /* Whoever is given access gets in, at the hours of the zone, and whoever loses it stays out. */
@@ -18,21 +18,14 @@ const WHOLE_DAY = 24 * HOUR - 60_000;
 let site: Site;
 let server: TestServer;
 let browser: Browser;
-const controllers: number[] = [];
+/** Their ids by address. */
+let controllers: Map<number, number>;
 const zones: number[] = [];
 
 beforeAll(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
-  const models = await openModels(engine);
-  const line = { address: "127.0.0.1", port: site.port, connType: "TCP", state: "ACTIVE" };
-  const converter = await models.Converter.table.insert(line);
-  for (const { address, serial, type } of site.controllers) {
-    const controller = { idOnBus: address, serial, type: ControllerTypeNum[type] };
-    const { data } = await models.Controller.add(controller, converter.id);
-    controllers[address] = (data as { id: number }).id;
-  }
-  await models.connection.close();
+  controllers = await storeDevices(engine, site);
   server = await TestServer.start({ engine });
   browser = await server.asRoot();
   for (const [name, address] of [["Office", OFFICE] as const, ["Yard", YARD] as const]) {
@@ -56,24 +49,19 @@ async function ask<Data>(method: string, path: string, body?: object): Promise<D
 }
 
 const zone = (name: string, address: number, to = WHOLE_DAY) => ({
-  info: { name, rate: "", parentId: "0", isPeriodInheritance: false },
-  controllers: [{ id: controllers[address] }],
-  timeZones: Array.from({ length: 7 }, (_, index) => ({
-    ...{ number: index + 1, days: 127, from: 0, to, active: index === 0 },
-  })),
+  ...newZone(name, {}, [controllers.get(address) ?? 0]),
+  timeZones: [{ number: 1, days: 127, from: 0, to, active: true }],
 });
 
 /** Somebody who may enter one zone, with a card. Answers the id of the card. */
 async function addPerson(fullName: string, number: string, address: number, access: object) {
   const { id } = await ask<{ id: number }>("POST", "/identifier", { number, active: true });
-  await ask("POST", "/worker", {
-    ...{ fullName, shortName: fullName, isGuest: false, sex: "", personalRate: "" },
-    personalSettings: {
-      accessType: "entity",
-      objectsSettings: [{ id: zones[address], workZone: "no", ...access }],
-    },
+  const objectsSettings = [{ id: zones[address], workZone: "no", ...access }];
+  const person = newPerson(fullName, {
+    personalSettings: { accessType: "entity", objectsSettings },
     identifiers: { exist: [{ id, state: "exist" }], new: [] },
   });
+  await ask("POST", "/worker", person);
   return id;
 }
 
@@ -87,7 +75,7 @@ test("a card opens the doors of its owner's zones, and no others, until it is ta
 
   site.fault("refused", { times: 3 });
   await ask("DELETE", `/identifier/${card}`);
-  const actions = `/controller/${controllers[OFFICE]}/actions?draw=1&start=0&length=10&search[value]=`;
+  const actions = `/controller/${controllers.get(OFFICE)}/actions?draw=1&start=0&length=10&search[value]=`;
   await soon(async () => {
     const { data } = await ask<{ data: PendingCardAction[] }>("GET", actions);
     expect(data).toMatchObject([{ identifier: { id: card } }]);
@@ -121,7 +109,7 @@ test("all cards are written on request, and pages can follow it", async () => {
   await ask("PUT", "/workersManagment/workers/sync");
   await soon(async () => {
     const all = await ask<SyncStatus[]>("GET", "/controller/all/sync/status");
-    expect(all.find(({ id }) => id === controllers[OFFICE])).toMatchObject({
+    expect(all.find(({ id }) => id === controllers.get(OFFICE))).toMatchObject({
       process: {
         syncIdentifiers: {
           status: "DONE",
@@ -132,7 +120,7 @@ test("all cards are written on request, and pages can follow it", async () => {
     });
   }, 30_000);
   expect(site.controller(OFFICE).cards()).toMatchObject([{ number: "C00001" }]);
-  const history = `/controller/${controllers[OFFICE]}/sync/history`;
+  const history = `/controller/${controllers.get(OFFICE)}/sync/history`;
   const { data } = await ask<{ data: SyncHistoryRow[] }>("GET", history);
   expect(data.slice(0, 2).map(({ action, user }) => [action, user])).toEqual([
     ["SUCCESS", "root"],

@@ -90,11 +90,18 @@ describe.each(dialects)("%s", (dialect) => {
         { ...leave, dateFrom: now - HOUR, dateTo: now + HOUR },
         { ...leave, dateFrom: now + HOUR, dateTo: now + 2 * HOUR },
       ],
-      ...{ imgDist: "./config.json", id: 777, state: 2 },
+      imgDist: "./config.json",
+      id: 777,
+      state: 2,
     });
     const { data } = await ask<{ imgDist: string }>("GET", `/worker/${id}`);
     expect(data).toMatchObject({
-      ...{ id, fullName: "Anna Berg", state: 1, sex: null, personalRate: 12345, accessTypeSource: "entity" },
+      id,
+      fullName: "Anna Berg",
+      state: 1,
+      sex: null,
+      personalRate: 12345,
+      accessTypeSource: "entity",
       identifiers: [{ id: card, number: "000000C2448A" }],
       parameters: [{ entityId: yard, accessTypeSource: "schedule", activePeriodMask: 5 }],
       selectedDepartments: [{ departmentsId: office }],
@@ -367,7 +374,9 @@ describe.each(dialects)("%s", (dialect) => {
       data: { number: "00000012AB34", modeType: 5, active: 1, employeeId: first },
     });
     expect(await ask("POST", "/identifier", { number: "00000012AB34" })).toMatchObject({
-      ...{ status: 500, messageCode: "INDENTIFIER_ADD_ERROR_ALREADY_EXIST", data: undefined },
+      status: 500,
+      messageCode: "INDENTIFIER_ADD_ERROR_ALREADY_EXIST",
+      data: undefined,
     });
     const edit = { active: 2, modeType: "3", employeeId: second };
     expect(await ask("PUT", `/identifier/${card}`, edit)).toMatchObject({
@@ -429,7 +438,9 @@ describe.each(dialects)("%s", (dialect) => {
 
     const list = async (path: string) => (await api.root.get(path)).body;
     expect(await list(`/employees/employees?${table("fullName")}`)).toMatchObject({
-      ...{ draw: "3", recordsTotal: 2, recordsFiltered: 1 },
+      draw: "3",
+      recordsTotal: 2,
+      recordsFiltered: 1,
       data: [
         {
           id,
@@ -465,7 +476,8 @@ describe.each(dialects)("%s", (dialect) => {
 
     const cards = `/identifiers/filter/identifiers-with-owner?${table("employeeFullName", "data", "Berg")}`;
     expect(await list(cards)).toEqual({
-      ...{ recordsTotal: 1, recordsFiltered: 1 },
+      recordsTotal: 1,
+      recordsFiltered: 1,
       data: [expect.objectContaining({ id: card, employeeFullName: "Anna Berg", modeType: "SHORT" })],
     });
     expect(await list(`/identifiers/filter/guests?${table("number")}`)).toEqual(nothing);

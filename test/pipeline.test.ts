@@ -156,7 +156,10 @@ test("in a fire no door is commanded, and the journal tells who tried", async ()
   expect(body).toMatchObject({ messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } });
   expect(api.journal).toMatchObject([
     {
-      ...{ module: "APP", subModule: "FIRE_MODE_LOCK", user: "root", facility: "WARN" },
+      module: "APP",
+      subModule: "FIRE_MODE_LOCK",
+      user: "root",
+      facility: "WARN",
       message: `Fire mode is active: equipment control from the application is locked. REQUEST: [POST ${door}/]`,
     },
   ]);

@@ -4,11 +4,12 @@ import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
 import type { TimesheetReport } from "../src/routes/reports/timesheetController.ts";
 import { dialects, emptyDatabase } from "./support/database.ts";
+import { noHours } from "./support/hours.ts";
 import { passesOf, timeOfDay } from "./support/passes.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 import { sheetsOf } from "./support/workbook.ts";
 
-/* From the passes in the database to what an accountant gets. */
+/* What an accountant gets from the passes in the database. */
 
 const FIRST_DAY = Date.UTC(2024, 2, 5);
 const SECOND_DAY = Date.UTC(2024, 2, 6);
@@ -36,10 +37,13 @@ class Company {
     const { id } = await this.models.Department.table.insert(department);
     if (hours)
       await this.models.Schedule.table.insert({
-        ...{ dayStartTime: timeOfDay(hours.from), dayEndTime: timeOfDay(hours.to) },
-        ...{ lunchStartTime: timeOfDay(hours.lunch[0]), lunchEndTime: timeOfDay(hours.lunch[1]) },
-        ...{ startLate: hours.startLate * 60_000, startEarly: 0, endEarly: 0, endLate: 0 },
-        ...{ shortDay: 0, shortDayEndTime: 0, outOfOffice: 0, departmentId: id },
+        ...noHours,
+        dayStartTime: timeOfDay(hours.from),
+        dayEndTime: timeOfDay(hours.to),
+        lunchStartTime: timeOfDay(hours.lunch[0]),
+        lunchEndTime: timeOfDay(hours.lunch[1]),
+        startLate: hours.startLate * 60_000,
+        departmentId: id,
       });
     return id;
   }
@@ -82,10 +86,16 @@ describe.each(dialects)("on %s", (dialect) => {
     const company = new Company(models);
     await company.addZones();
     const byDay = await company.addDepartment("By day", {
-      ...{ from: "08:00", to: "17:00", lunch: ["12:00", "13:00"], startLate: 5 },
+      from: "08:00",
+      to: "17:00",
+      lunch: ["12:00", "13:00"],
+      startLate: 5,
     });
     const byNight = await company.addDepartment("By night", {
-      ...{ from: "20:00", to: "08:00", lunch: ["01:00", "02:00"], startLate: 10 },
+      from: "20:00",
+      to: "08:00",
+      lunch: ["01:00", "02:00"],
+      startLate: 10,
     });
     const flexible = await company.addDepartment("Flexible");
     await company.addPerson("Anna", byDay, { [FIRST_DAY]: "in 08:04:30, out 12:20, in 13:10, out 17:45" });
@@ -135,13 +145,23 @@ describe.each(dialects)("on %s", (dialect) => {
     const request = { zone: false, lunchTime: true, rateFlag: 1, generalRate: 19.99 };
     const first = await daysOf(FIRST_DAY, request);
     expect(first.Anna).toMatchObject({
-      ...{ stricly: 31_230_000, floating: 31_230_000, overhours: 2_430_000 },
-      ...{ lateness: null, earlyDepartures: null, imperfections: null },
+      stricly: 31_230_000,
+      floating: 31_230_000,
+      overhours: 2_430_000,
+      lateness: null,
+      earlyDepartures: null,
+      imperfections: null,
       totalRate: { stricly: 173.41, floating: 173.41, rateForHour: 19.99 },
     });
     expect(first.Clara).toMatchObject({
-      ...{ firstEventTime: 27_000_000, lastEventTime: 72_900_000, stricly: 36_900_000, floating: null },
-      ...{ lateness: 72_900_000, earlyDepartures: 27_000_000, imperfections: 2_700_000, overhours: null },
+      firstEventTime: 27_000_000,
+      lastEventTime: 72_900_000,
+      stricly: 36_900_000,
+      floating: null,
+      lateness: 72_900_000,
+      earlyDepartures: 27_000_000,
+      imperfections: 2_700_000,
+      overhours: null,
     });
     expect(first.David).toMatchObject({ stricly: 32_400_000, floating: 0 });
     expect(first.Fedor).toMatchObject({ stricly: 28_800_000, totalRate: { stricly: 159.92 } });
@@ -156,8 +176,13 @@ describe.each(dialects)("on %s", (dialect) => {
   test("where work zones count, the time outside of them doesn't", async () => {
     const { Boris } = await daysOf(FIRST_DAY, { zone: true, lunchTime: true, rateFlag: 0 });
     expect(Boris).toMatchObject({
-      ...{ stricly: 27_000_000, stricklyByEntity: { [OFFICE]: 27_000_000 }, floating: 30_600_000 },
-      ...{ earlyDepartures: 59_400_000, imperfections: 5_400_000, lateness: null, overhours: null },
+      stricly: 27_000_000,
+      stricklyByEntity: { [OFFICE]: 27_000_000 },
+      floating: 30_600_000,
+      earlyDepartures: 59_400_000,
+      imperfections: 5_400_000,
+      lateness: null,
+      overhours: null,
     });
   });
 
@@ -194,7 +219,7 @@ describe.each(dialects)("on %s", (dialect) => {
       ],
       Strict: [expect.anything(), ["Anna", "By day", "08:40:30", "08:40:30", "08:40:30"], expect.anything()],
       "Pay, strict": [
-        [...["Employee", "Department", "05/03/2024"], "Average", "Total", "Hourly rate"],
+        ["Employee", "Department", "05/03/2024", "Average", "Total", "Hourly rate"],
         ["Anna", "By day", 8848.41, 8848.41, 8848.41, "1019.99"],
         expect.anything(),
       ],

@@ -81,7 +81,10 @@ test("a table gets the page that it asks for, with 10,000 rows at most", async (
     body: { draw: "3", recordsTotal: 9, recordsFiltered: 7, data: [page] },
   });
   expect((await ask(operation, "draw=4&start=6&length=5")).body).toEqual({
-    ...{ draw: "4", recordsTotal: 0, recordsFiltered: 0, data: [] },
+    draw: "4",
+    recordsTotal: 0,
+    recordsFiltered: 0,
+    data: [],
   });
   expect(await ask(operation, "length=5")).toMatchObject({
     status: 500,

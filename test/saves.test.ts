@@ -3,6 +3,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { models } from "../src/models/index.ts";
 import { serveApi } from "./support/api.ts";
 import { dialects } from "./support/database.ts";
+import { noHours } from "./support/hours.ts";
 import { dataOf } from "./support/results.ts";
 import { insertSite } from "./support/site.ts";
 
@@ -12,10 +13,6 @@ const HOUR = 3_600_000;
 const OUTDATED = "RECORD_UPDATE_ERROR_OUTDATED";
 const ever = { accessType: "allow", workZone: "yes", access: "ever" };
 const person = { shortName: "", personalRate: "", sex: "", isGuest: false, personalSettings: ever };
-const shift = {
-  ...{ dayStartTime: 0, dayEndTime: 0, lunchStartTime: 0, lunchEndTime: 0, shortDay: 0, shortDayEndTime: 0 },
-  ...{ startEarly: 0, startLate: 0, endEarly: 0, endLate: 0, outOfOffice: 0 },
-};
 const week = { timeZones: [{ number: 1, days: 127, from: 0, to: HOUR, active: true }] };
 
 /** What decides who may pass, and the notice. */
@@ -71,11 +68,14 @@ describe.each(dialects)("%s", (dialect) => {
     });
     await save("POST", "/identifier", { number: "A1", active: true });
     const card = await newest("Identifier");
-    await save("POST", "/department", { ...shift, name: "Lab", personalSettings: ever });
+    await save("POST", "/department", { ...noHours, name: "Lab", personalSettings: ever });
     const department = await newest("Department");
     const lock = { reasonId, status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
     await save("POST", "/worker", {
-      ...{ ...person, fullName: "Dora", selectedDepartments: [department], periodsLockMode: [lock] },
+      ...person,
+      fullName: "Dora",
+      selectedDepartments: [department],
+      periodsLockMode: [lock],
       identifiers: { exist: [{ id: card }] },
     });
     const dora = await newest("Employee");
@@ -86,11 +86,19 @@ describe.each(dialects)("%s", (dialect) => {
     const single = [{ id: lab, workZone: "no", access: "ever" }];
     const inLab = { accessType: "entity", objectsSettings: single };
     await save("PUT", `/worker/${dora}`, {
-      ...{ ...person, fullName: "Dora", personalSettings: inLab, selectedDepartments: [1] },
+      ...person,
+      fullName: "Dora",
+      personalSettings: inLab,
+      selectedDepartments: [1],
       identifiers: { exist: [{ id: 1 }] },
     });
     const staff = { forAssigneeEmp: [1, dora], personalSettings: inLab };
-    await save("PUT", `/department/${department}`, { ...shift, name: "Labs", dayStartTime: HOUR, ...staff });
+    await save("PUT", `/department/${department}`, {
+      ...noHours,
+      name: "Labs",
+      dayStartTime: HOUR,
+      ...staff,
+    });
     await save("PUT", `/object/${lab}`, {
       ...zone,
       controllers: [],
@@ -140,7 +148,9 @@ describe.each(dialects)("%s", (dialect) => {
     const held = identifiers.map(({ id }) => id);
     const edit = (cards: number[]) =>
       api.send("PUT", "/worker/1", {
-        ...{ ...person, fullName: "Anna Berg", updatedAt },
+        ...person,
+        fullName: "Anna Berg",
+        updatedAt,
         identifiers: { exist: held.map((id) => ({ id })), held: cards },
       });
     await api.send("DELETE", "/employee/avatar/delete/1");

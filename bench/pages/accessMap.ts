@@ -10,7 +10,7 @@ const PERIODS = 7;
 export async function measureAccessMap(pages: Pages): Promise<Figure> {
   const [few, many] = [await openMap(pages, 2), await openMap(pages, 200)];
   const drawings: { few: number; many: number }[] = [];
-  // By turns, so that both find the machine equally busy.
+  // They take turns, so that both find the machine equally busy.
   for (let round = 0; round < ROUNDS; round++) {
     const turn = turnTo((round % 2) + 2);
     drawings.push({ few: await few(turn), many: await many(turn) });
@@ -32,7 +32,7 @@ async function openMap(pages: Pages, zones: number): Promise<(script: string) =>
   return (script) => work(() => page.evaluate(script));
 }
 
-/** In the page: clicks, and waits until the bar names the new page and all is painted. */
+/** A script for the page, which clicks and waits until the bar names the new page and all is painted. */
 const turnTo = (number: number) => `new Promise((resolve) => {
   const bar = document.querySelector(".pagination");
   const drawn = new MutationObserver(() => {
@@ -47,7 +47,12 @@ const turnTo = (number: number) => `new Promise((resolve) => {
 function mapWith(zones: number) {
   const ids = Array.from({ length: zones }, (_, place) => place + 1);
   const periods = Array.from({ length: PERIODS }, (_, place) => ({
-    ...{ id: place, number: place + 1, days: 127, from: "08:00", to: "17:00", active: place === 0 },
+    id: place,
+    number: place + 1,
+    days: 127,
+    from: "08:00",
+    to: "17:00",
+    active: place === 0,
   }));
   const employee = (id: number) => ({
     props: {

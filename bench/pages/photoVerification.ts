@@ -45,7 +45,13 @@ async function memoryOf(browser: CDPSession): Promise<number> {
 }
 
 const snapshot = (event: number) => ({
-  ...{ fullName: `Person ${event} of many`, position: "Mechanic", department: "Workshop", workZone: "Yard" },
-  ...{ imgDist: `/img/mark.svg?${event % PEOPLE}`, identifier: "000000C2448A", direction: event % 2 },
-  ...{ time: 1_790_000_000_000 + event, directionType: 8 },
+  fullName: `Person ${event} of many`,
+  position: "Mechanic",
+  department: "Workshop",
+  workZone: "Yard",
+  imgDist: `/img/mark.svg?${event % PEOPLE}`,
+  identifier: "000000C2448A",
+  direction: event % 2,
+  time: 1_790_000_000_000 + event,
+  directionType: 8,
 });

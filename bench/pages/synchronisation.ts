@@ -65,10 +65,18 @@ const controller = (id: number) => ({
 });
 
 const statusOf = (id: number) => ({
-  ...{ id, status: "ONLINE", lastSync: { time: 1_790_000_000_000, mode: "MANUAL", user: "root" } },
+  id,
+  status: "ONLINE",
+  lastSync: { time: 1_790_000_000_000, mode: "MANUAL", user: "root" },
   process: { syncIdentifiers: { status: "DONE", error: null, map: stages } },
 });
 
 const stages = ["schedule", "preparation", "clear", "write"].map((name) => ({
-  ...{ name, status: "DONE", progress: 7, total: 7, error: null, startTime: 1, endTime: 2 },
+  name,
+  status: "DONE",
+  progress: 7,
+  total: 7,
+  error: null,
+  startTime: 1,
+  endTime: 2,
 }));

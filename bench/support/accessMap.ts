@@ -14,8 +14,19 @@ export async function holdOfAccessMap(people: number): Promise<number> {
   const stamps = { createdAt: new Date(), updatedAt: new Date() };
   for (let id = 1; id <= people; id++)
     userMap.set(id, {
-      ...{ id, number: id, direction: id % 2, type: 2, time: Date.now(), displayFlag: true, cntrlId: 1 },
-      ...{ employeeId: id, passPointId: 1, entityId: 1, identId: id, utcTimeZoneId: 1, ...stamps },
+      id,
+      number: id,
+      direction: id % 2,
+      type: 2,
+      time: Date.now(),
+      displayFlag: true,
+      cntrlId: 1,
+      employeeId: id,
+      passPointId: 1,
+      entityId: 1,
+      identId: id,
+      utcTimeZoneId: 1,
+      ...stamps,
     });
   const app = express();
   app.use(compression(), (request, _response, next) => {

@@ -5,7 +5,12 @@ import { fill } from "./fill.ts";
 export async function fillJournal({ SysLogEvent }: Models, quantity: number): Promise<void> {
   await fill(SysLogEvent, quantity, {
     time: "1700000000000 + n * 1000",
-    ...{ module: "'CONVERTER'", subModule: "'SYNC'", facility: "'INFO'", user: "'core'", ip: "'127.0.0.1'" },
-    ...{ messageKey: "'CONVERTER_CONNECT_OK'", message: "'Converter is connected, event ' || n" },
+    module: "'CONVERTER'",
+    subModule: "'SYNC'",
+    facility: "'INFO'",
+    user: "'core'",
+    ip: "'127.0.0.1'",
+    messageKey: "'CONVERTER_CONNECT_OK'",
+    message: "'Converter is connected, event ' || n",
   });
 }

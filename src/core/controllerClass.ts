@@ -22,12 +22,11 @@ export {
   planFullEventRing,
 } from "./controller/eventRing.ts";
 export { isFireCommandDue, syncFireModeTask } from "./controller/fire.ts";
-export { FireReason, handleFireEvent } from "./controller/fireEvents.ts";
+export { FireReason } from "./controller/fireEvents.ts";
 export { checkControllerFirmwareSupported, checkControllerRomForDevice } from "./controller/firmwareCheck.ts";
 export { firmwareUpdateControllerK480Vantel, LONGEST_FIRMWARE_DATA } from "./controller/firmwareLoader.ts";
 export { isFullWriteDue, syncIdentifiersThread } from "./controller/fullWrite.ts";
 export { invokeSyncIdentifiers } from "./controller/fullWriteRequest.ts";
-export type { ControllerSyncProccess } from "./controller/fullWriteStages.ts";
 export { syncGenericInfoTask } from "./controller/genericInfo.ts";
 export { smartSyncScheduleThread } from "./controller/hours.ts";
 export { type ImportOptions, importAllData } from "./controller/importData.ts";
@@ -39,13 +38,12 @@ export { clearMemoryKeepSettings } from "./controller/memoryClear.ts";
 export {
   DEFAULT_MODE_PERIODS,
   getModeTimeZones,
-  modePeriodsSignature,
-  syncModeTimeZones,
   updateModeTimeZones,
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
 export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
+export { bringBackStrayCards } from "./controller/strayCards.ts";
 export { takeOverDoor } from "./controller/succession.ts";
 export type {
   Bus,
@@ -56,4 +54,4 @@ export type {
   Passport,
   ScanRecord,
 } from "./controller/types.ts";
-export { ControllerBusyOperations, ControllerConnSt, REPAIR_TIME_MS } from "./controller/types.ts";
+export { ControllerConnSt, REPAIR_TIME_MS } from "./controller/types.ts";

@@ -250,13 +250,30 @@ onBothEngines((database) => {
   test("a long run gives way to everybody else, and goes on where it was over a new connection", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    const cells = Array.from({ length: 200 }, (_, index) => index * 8);
+    const cells = Array.from({ length: 200 }, (_, cell) => cell);
+    const isOfRun = ({ operation, payload }: (typeof site.requests)[number]) =>
+      operation === 2 && payload?.readUIntBE(0, 3) === 0xa008;
+    const read = () => {
+      const asked = site.requests.filter(isOfRun).map(({ payload }) => (payload?.readUInt16BE(3) ?? 0) / 8);
+      // A request whose answer was lost goes out again.
+      return asked.filter((cell, index) => cell !== asked[index - 1]);
+    };
+    let opened: unknown;
+    const events: Record<number, () => unknown> = {
+      30: async () => {
+        const { status } = await openDoor(4683, "in");
+        opened = { status, cell: read().length };
+      },
+      90: () => site.offline(),
+      150: () => converter.setInternalMode("FIRE"),
+    };
     let isOver = false;
-    // On a slow line, where each exchange takes its time.
     const run: Run = async ({ props }, { header, line }) => {
       for (const cell of cells) {
+        // On a slow line, where each exchange takes its time.
         skip(20);
-        await readMemory(props.idOnBus, header, 0xa0, 0, cell, 8, line);
+        void events[cell]?.();
+        await readMemory(props.idOnBus, header, 0xa0, 0, cell * 8, 8, line);
       }
       isOver = true;
       return ok("done");
@@ -266,30 +283,23 @@ onBothEngines((database) => {
       if (controller !== door(4682)) await visit(one, controller, turn);
       else if (!isOver) await turn.goOn(controller, run);
     });
-    const sent = () =>
-      site.requests.filter(
-        ({ operation, payload }) => operation === 2 && payload?.readUIntBE(0, 3) === 0xa008,
-      );
-    const waitForCell = (cell: number) => waitUntil(() => expect(sent().length).toBeGreaterThan(cell));
 
-    await waitForCell(30);
-    expect(await openDoor(4683, "in")).toMatchObject({ status: "OK" });
-    const polls = () => site.requests.filter(({ address }) => address === 5).length;
-    const before = polls();
-    await waitUntil(() => expect(polls()).toBeGreaterThan(before));
-    expect(sent().length).toBeLessThan(100);
-
-    await site.offline();
+    await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
     await site.online();
     skip(31_000);
-    await waitForCell(100);
-    converter.setInternalMode("FIRE");
     await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
-    expect(sent().length).toBeLessThan(180);
+    expect(read()).toHaveLength(150);
     endFire();
     await waitUntil(() => expect(isOver).toBe(true));
-    const read = sent().map(({ payload }) => payload?.readUInt16BE(3));
-    expect(read.filter((cell, index) => cell !== read[index - 1])).toEqual(cells);
+    expect(read()).toEqual(cells);
+    expect(opened).toEqual({ status: "OK", cell: 30 });
+
+    let [inARow, longest] = [0, 0];
+    for (const request of site.requests) {
+      if (isOfRun(request)) longest = Math.max(longest, ++inARow);
+      else if (request.address === 5) inARow = 0;
+    }
+    expect(longest).toBeLessThan(60);
   });
 
   test("writing holds up the journals for three seconds, however long they have taken", async () => {

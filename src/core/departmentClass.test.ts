@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { listenTo } from "../../test/support/events.ts";
+import { noHours } from "../../test/support/hours.ts";
 import { dataOf } from "../../test/support/results.ts";
 import type { DepartmentAccess } from "../models/parameters.ts";
 import type { Models } from "../models/registry.ts";
@@ -9,19 +10,7 @@ import { DepartmentClass, type DepartmentForm } from "./departmentClass.ts";
 import { initResponseActionClass } from "./global.ts";
 
 const hour = 3_600_000;
-const hours = {
-  dayStartTime: 9 * hour,
-  dayEndTime: 18 * hour,
-  lunchStartTime: 0,
-  lunchEndTime: 0,
-  shortDay: 0,
-  shortDayEndTime: 0,
-  startEarly: 0,
-  startLate: 0,
-  endEarly: 0,
-  endLate: 0,
-  outOfOffice: 0,
-};
+const hours = { ...noHours, dayStartTime: 9 * hour, dayEndTime: 18 * hour };
 const everywhere: DepartmentAccess = { accessType: "allow", workZone: "yes", access: "ever" };
 
 onBothEngines((database) => {

@@ -85,7 +85,7 @@ onBothEngines((database) => {
     await narrow.say("upd_filter", { departments: [""], employees: [String(ANNA)], entitys: [YARD] });
     await narrow.say("start");
     await narrow.say("upd_filter", { entitys: "1" });
-    // By them a screen knows that it isn't cut off.
+    // The answers tell a screen that it isn't cut off.
     expect([all, narrow].map(({ answers }) => answers.length)).toEqual([1, 3]);
 
     pass({ ...event, displayFlag: false });

@@ -19,7 +19,7 @@ export const TypeAccess = {
 
 export interface AccessRule {
   accessTypeSource?: string | null;
-  /** Of a schedule: bit k stands for the time zone in slot k. */
+  /** In a schedule bit k stands for the time zone in slot k. */
   activePeriodMask?: number | null;
 }
 
@@ -35,7 +35,7 @@ export interface StatusFlags {
 
 /** What is read of a stored identifier; the rest travels along. */
 export interface Identifier {
-  /** In hexadecimal digits, two a byte and six bytes at most. */
+  /** Hexadecimal digits, two a byte and six bytes at most. */
   number: string;
   /** The number of one flag of `IdentifierModeFlags`. */
   modeType?: number | null;

@@ -59,7 +59,7 @@ export class ModuleLog {
     this.console(subModule, key, details, facility);
   }
 
-  /** The same of a step that is made in parts: what becomes of several is told once. */
+  /** Does so for a step that is made in parts: what becomes of several is told once. */
   partOutcome(subModule: string, result: BasicResponse, extent?: "console" | "report"): void {
     const outcome = `${subModule} ${result.status} ${result.message}`;
     if (!this.told.has(outcome)) this.outcome(subModule, result, extent);

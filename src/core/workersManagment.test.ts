@@ -79,7 +79,7 @@ onBothEngines((database) => {
     );
   };
 
-  /** Until all that has changed is with the controllers. */
+  /** Waits until all that has changed is with the controllers. */
   const settled = async () => {
     vi.advanceTimersByTime(1000);
     await vi.waitFor(

@@ -54,7 +54,9 @@ onBothEngines((database) => {
     const history = dataOf(await Event.history(undefined, 500));
     expect(history).toHaveLength(100);
     expect(history[0]).toMatchObject({
-      ...{ time: 1000, entity: { name: "Office" }, employee: { fullName: "Anna Berg" } },
+      time: 1000,
+      entity: { name: "Office" },
+      employee: { fullName: "Anna Berg" },
       departments: [{ name: "Office" }, { name: "Archive" }],
     });
     expect(history[1]).not.toHaveProperty("departments");
@@ -90,10 +92,8 @@ onBothEngines((database) => {
     expect(times).toEqual(Array.from({ length: 2090 }, (_, index) => 2099 - index));
     const counted = dataOf(await Event.countByZone(5, 9, [EVENT_ENTER_SUCCESS]));
     expect(counted.map(({ entityId, quantity }) => [entityId, quantity]).sort()).toEqual([
-      ...[
-        [1, 2],
-        [2, 3],
-      ],
+      [1, 2],
+      [2, 3],
     ]);
   });
 
@@ -108,23 +108,29 @@ onBothEngines((database) => {
     );
     const rows = dataOf(await Event.events({ order: [["time", "asc"]], recordsTotal: "7" }, true));
     expect(rows).toMatchObject({
-      ...{ recordsTotal: 7, recordsFiltered: 3 },
+      recordsTotal: 7,
+      recordsFiltered: 3,
       data: [
         {
-          ...{ direction: "INSIDE", type: "EVENT_ENTER_SUCCESS", entityName: "Office" },
-          ...{
-            employeeFullName: "Anna Berg",
-            department: "Office",
-            controller: { id: 1, name: "", serial: "100" },
-          },
+          direction: "INSIDE",
+          type: "EVENT_ENTER_SUCCESS",
+          entityName: "Office",
+          employeeFullName: "Anna Berg",
+          department: "Office",
+          controller: { id: 1, name: "", serial: "100" },
           passPoint: { name: "", entityInsideName: "Office", entityOutsideName: "Yard" },
         },
         {
-          ...{ direction: "OUTSIDE", employeeFullName: "", department: "", employeeInfo: {} },
+          direction: "OUTSIDE",
+          employeeFullName: "",
+          department: "",
+          employeeInfo: {},
           passPoint: { entityInsideName: "Yard", entityOutsideName: "Office" },
         },
         {
-          ...{ type: undefined, typeColor: "#FFFFFF38", controller: {} },
+          type: undefined,
+          typeColor: "#FFFFFF38",
+          controller: {},
           passPoint: { name: "", entityInsideName: "", entityOutsideName: "Hall" },
         },
       ],

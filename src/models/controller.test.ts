@@ -46,7 +46,11 @@ onBothEngines((database) => {
     const stored = await add({ serial: 500, name: "Back door", state: 0 as never });
     const quantity = await Controller.table.count();
     expect(await add({ serial: "500", idOnBus: 9, name: "New" }, 1)).toMatchObject({
-      ...{ id: stored.id, converterId: 1, idOnBus: 9, name: "Back door", state: "DISACTIVE" },
+      id: stored.id,
+      converterId: 1,
+      idOnBus: 9,
+      name: "Back door",
+      state: "DISACTIVE",
     });
     const other = await Controller.add({ type: "G2", serial: "500", idOnBus: 3 }, otherBus);
     expect(other).toMatchObject({
@@ -125,7 +129,8 @@ onBothEngines((database) => {
           controller: { id: 1, serial: "100" },
           entity: { name: "Office" },
           passPoint: {
-            ...{ name: "Entrance", state: true },
+            name: "Entrance",
+            state: true,
             inside: { entityId: 1, title: null, isActiveTitle: false },
             outside: { entityId: 2 },
           },
@@ -151,7 +156,10 @@ onBothEngines((database) => {
   test("has one pending action for a card, however often the card changes", async () => {
     const { id } = await add();
     const { createdAt } = await models.ControllerAction.table.insert({
-      ...{ identifierId: 1, controllerId: id, accessType: "{}", statusFlags: "{}" },
+      identifierId: 1,
+      controllerId: id,
+      accessType: "{}",
+      statusFlags: "{}",
     });
     await models.ControllerAction.table.insertAll(
       [1, 2].map(() => ({ identifierId: 1, controllerId: id, accessType: "", statusFlags: "" })),
@@ -164,7 +172,9 @@ onBothEngines((database) => {
     expect(warned).toHaveBeenCalledTimes(2);
     const [action] = dataOf(await Controller.getAllActions(id));
     expect(action).toMatchObject({
-      ...{ createdAt, accessType: JSON.stringify(rule), statusFlags: '{"delete":false}' },
+      createdAt,
+      accessType: JSON.stringify(rule),
+      statusFlags: '{"delete":false}',
     });
 
     expect(await Controller.deleteOneActionById(1, action?.id ?? 0)).toMatchObject({
@@ -180,7 +190,10 @@ onBothEngines((database) => {
 
   test("a converter's controllers move together", async () => {
     const { id: from } = await models.Converter.table.insert({
-      ...{ state: "ACTIVE", address: "10.0.0.7", port: 1, connType: "TCP" },
+      state: "ACTIVE",
+      address: "10.0.0.7",
+      port: 1,
+      connType: "TCP",
     });
     const { id } = await add({}, from);
     expect(await Controller.getToConverter(from)).toMatchObject({ data: [{ id, type: "G1" }] });

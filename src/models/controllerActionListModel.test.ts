@@ -21,7 +21,8 @@ onBothEngines((database) => {
     const page = await ControllerAction.getAllByCntrlIdAndFilter(sorted, 1);
     expect(page).toMatchObject({
       data: {
-        ...{ recordsTotal: 3, recordsFiltered: 3 },
+        recordsTotal: 3,
+        recordsFiltered: 3,
         data: [
           { ...texts, identifier: { id: 2, number: "00000000000A" }, createdAt: expect.any(Date) },
           { identifier: { id: 3 } },

@@ -38,7 +38,8 @@ onBothEngines((database) => {
   ])("one event with %j keeps a long batch out", async (fault, reason) => {
     const batch = [...events(600), { ...button, ...fault } as NewControllerEvent];
     expect(await ControllerEvent.pushBatch(batch)).toMatchObject({
-      ...{ status: "ERROR_INVALID_DATA", message: expect.stringContaining(reason) },
+      status: "ERROR_INVALID_DATA",
+      message: expect.stringContaining(reason),
     });
     expect(await ControllerEvent.table.count()).toBe(0);
   });
@@ -49,14 +50,12 @@ onBothEngines((database) => {
     const found = dataOf(await ControllerEvent.findImportCandidates(1, cells, 10, 300));
     expect(found).toHaveLength(291);
     expect(found[0]).toEqual({
-      ...{
-        id: expect.any(Number),
-        addrInBank: 10,
-        type_num: 0,
-        direction: null,
-        code: "000000000000",
-        time: 10,
-      },
+      id: expect.any(Number),
+      addrInBank: 10,
+      type_num: 0,
+      direction: null,
+      code: "000000000000",
+      time: 10,
     });
     expect(await ControllerEvent.findImportCandidates(1, [], 0, 9)).toMatchObject({ status: "OK", data: [] });
     expect(await ControllerEvent.findImportCandidates(1, [1], 0, null)).toMatchObject({

@@ -81,7 +81,10 @@ onBothEngines((database, dialect) => {
     await keepModePeriods();
     const id = await add();
     const { id: controllerId } = await models.Controller.table.insert({
-      ...{ idOnBus: 2, type: "G1", inverseDirection: false, converterId: id },
+      idOnBus: 2,
+      type: "G1",
+      inverseDirection: false,
+      converterId: id,
     });
     await models.ModePeriods.createUpdate(controllerId, [{ number: 1, days: 127, mode: 2 }]);
     const event = { type: "EVENT_OPENED_WITH_BUTTON", type_num: 0, addrInBank: 0, time: 1 };
@@ -95,7 +98,7 @@ onBothEngines((database, dialect) => {
     expect(await Converter.delete(id)).toMatchObject({ status: "ERROR_NOT_FOUND" });
   });
 
-  /** As databases have it that an older version migrated. */
+  /** Makes the table as databases have it that an older version migrated. */
   async function keepModePeriods() {
     const { sequelize } = models.connection;
     await sequelize.query('DROP TABLE "ModePeriods"');

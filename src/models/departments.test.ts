@@ -1,14 +1,17 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { listenTo } from "../../test/support/events.ts";
+import { noHours } from "../../test/support/hours.ts";
 import { dataOf } from "../../test/support/results.ts";
 import type { Models } from "./registry.ts";
 
 const hour = 3_600_000;
 const nightShift = {
-  ...{ dayStartTime: 20 * hour, dayEndTime: 8 * hour, lunchStartTime: 0, lunchEndTime: hour },
-  ...{ shortDay: 0, shortDayEndTime: 0, startEarly: 0, startLate: 900_000, endEarly: 0, endLate: 0 },
-  outOfOffice: 0,
+  ...noHours,
+  dayStartTime: 20 * hour,
+  dayEndTime: 8 * hour,
+  lunchEndTime: hour,
+  startLate: 900_000,
 };
 
 onBothEngines((database) => {
@@ -90,8 +93,13 @@ onBothEngines((database) => {
     await Schedule.createSchedule({ ...nightShift, departmentId: yard } as never, office);
     await Schedule.createSchedule({ ...nightShift, startLate: 0 }, office);
     const record = {
-      ...{ id: office, name: "Office", comment: "upstairs", parentId: 0, isFlexitime: false },
-      ...{ parameters: [{ accessTypeSource: "ever" }], schedule: { ...nightShift, departmentId: office } },
+      id: office,
+      name: "Office",
+      comment: "upstairs",
+      parentId: 0,
+      isFlexitime: false,
+      parameters: [{ accessTypeSource: "ever" }],
+      schedule: { ...nightShift, departmentId: office },
     };
     expect(await Department.readDepartments(office)).toMatchObject({ data: record });
     expect(dataOf(await Department.readDepartments())).toMatchObject([record, { id: yard, parameters: [] }]);

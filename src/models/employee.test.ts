@@ -152,7 +152,8 @@ onBothEngines((database) => {
       data: detailed,
     });
     expect(await Employee.checkInCode(other, card.id)).toEqual({
-      ...{ status: "ERROR_NOT_FOUND", message: "Employee  havn't any identifiers." },
+      status: "ERROR_NOT_FOUND",
+      message: "Employee  havn't any identifiers.",
     });
     expect(await Employee.checkInCode(777, card.id)).toMatchObject({ data: [777, card.id] });
   });
@@ -267,7 +268,8 @@ onBothEngines((database) => {
     const second = dataOf(await Employee.readDataReportTest(some));
     expect([names(second.generalInfo), second.recordsTotal]).toEqual([["Cleo"], 2]);
     expect(await Employee.readDataReportTest({ ...some, offset: 2 })).toEqual({
-      ...{ status: "ERROR_NOT_FOUND", message: "Empty employees list" },
+      status: "ERROR_NOT_FOUND",
+      message: "Empty employees list",
     });
   });
 

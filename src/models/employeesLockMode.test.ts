@@ -62,7 +62,8 @@ onBothEngines((database) => {
       message: "Reason lock not found",
     });
     expect(await Reason.updateData(free, { fullTitel: "", abbreviation: "" })).toEqual({
-      ...{ status: "ERROR_NOT_FOUND", message: "Not found reason lock. Delete reason lock error." },
+      status: "ERROR_NOT_FOUND",
+      message: "Not found reason lock. Delete reason lock error.",
     });
     expect(await Reason.addReason({ fullTitel: "Leave" } as never)).toMatchObject({
       status: "ERROR_INVALID_PARAMETER",

@@ -50,7 +50,9 @@ onBothEngines((database) => {
     const office = await add({ parentId: site }, 8, 7);
     const lab = await add({ parentId: office, ...inherits });
     const zones = {
-      ...{ site, office, lab },
+      site,
+      office,
+      lab,
       hall: await add({ parentId: office, ...inherits }),
       store: await add({ parentId: office }, 9),
       cellar: await add({ parentId: lab, ...inherits }),
@@ -101,7 +103,9 @@ onBothEngines((database) => {
     await models.Controller.table.insert({ ...controller, converterId, entityId: id });
     const zone = dataOf(await Entity.readObjects(String(id)));
     expect(zone).toMatchObject({
-      ...{ id, state: 1, parentId: null },
+      id,
+      state: 1,
+      parentId: null,
       controllers: [{ serial: "1", converter: { id: converterId, port: 1000 } }],
       periods: [
         { from: "00:00", to: null },

@@ -38,7 +38,8 @@ onBothEngines((database) => {
       await EmployeeLog.add("EMPLOYEE_ADD_OK", { user: "anna" }, user, 1);
     const entry = { user: "anna", codeEvent: "EMPLOYEE_ADD_OK", time: expect.any(Number) };
     expect(await EmployeeLog.read(1, { ...page, whereLike: "nn" })).toEqual({
-      ...{ status: "OK", message: "Pull employees data" },
+      status: "OK",
+      message: "Pull employees data",
       data: { recordsTotal: 3, recordsFiltered: 1, data: [entry] },
     });
     expect(await EmployeeLog.read(1, { ...page, offset: 1, limit: 1 })).toMatchObject({

@@ -41,18 +41,23 @@ onBothEngines((database) => {
     expect(await Identifier.fullDeleteIdentifire(id)).toMatchObject({ status: "ERROR_NOT_FOUND" });
     expect(await Identifier.deleteIdentifier(id)).toMatchObject({ status: "OK", data: id });
     expect(await Identifier.createIdentifier({ number: "c2448a" })).toMatchObject({
-      ...{ status: "ERROR_ALREADY_EXIST", message: "Identifiers already 000000C2448A exists" },
+      status: "ERROR_ALREADY_EXIST",
+      message: "Identifiers already 000000C2448A exists",
       data: { id, active: 2, employeeId: null },
     });
 
     const inController = { identifierId: id, controllerId: 1 };
     await models.ControllerMemory.table.insert({
       ...inController,
-      ...{ memoryFrom: 0, memoryTo: 7, updateTime: 0, configIdentifier: "" },
+      memoryFrom: 0,
+      memoryTo: 7,
+      updateTime: 0,
+      configIdentifier: "",
     });
     const refusal = "Delete identifire done with errors. Still in a controller";
     expect(await Identifier.fullDeleteIdentifire(id)).toMatchObject({
-      ...{ status: "ERROR_ALREADY_ASSIGNED", message: refusal },
+      status: "ERROR_ALREADY_ASSIGNED",
+      message: refusal,
     });
     await models.ControllerMemory.table.delete();
     await models.ControllerAction.table.insert({ ...inController, accessType: "{}", statusFlags: "{}" });
@@ -206,13 +211,17 @@ onBothEngines((database) => {
     await add("12A3", { isGuest: true });
     const page = { limit: 10, offset: 0, order: [["Employee", "fullName", "desc"]] };
     const listed = {
-      ...{ employeeFullName: "Anna Berg", avatar: "", number: "000000C2448A" },
-      ...{ modeType: "SHORT", type: "EM_MARINE" },
+      employeeFullName: "Anna Berg",
+      avatar: "",
+      number: "000000C2448A",
+      modeType: "SHORT",
+      type: "EM_MARINE",
     };
     const all = await Identifier.readOnParameter(page);
     expect(all).toMatchObject({
       data: {
-        ...{ qtyIdentifiersInDB: 2, qtyIdentifiersFilteredInDB: 2 },
+        qtyIdentifiersInDB: 2,
+        qtyIdentifiersFilteredInDB: 2,
         identifiersList: [listed, { employeeFullName: "", modeType: null, type: "DALLAS" }],
       },
     });
@@ -229,7 +238,8 @@ onBothEngines((database) => {
       data: { qtyIdentifiersInDB: 1, identifiersList: [listed] },
     });
     expect(await Identifier.readOnParameter({ ...page, offset: 2 })).toMatchObject({
-      ...{ status: "ERROR_NOT_FOUND", data: [] },
+      status: "ERROR_NOT_FOUND",
+      data: [],
     });
     expect(await Identifier.readOnParameter({ limit: 1, offset: 0 })).toMatchObject({
       status: "ERROR_INVALID_PARAMETER",

@@ -10,7 +10,8 @@ onBothEngines((database) => {
     await ModePeriods.empty();
     const period = { number: 1, days: 127, from: 0, to: 86_340_000, active: true, mode: 2 };
     expect(await ModePeriods.getById(1)).toMatchObject({
-      ...{ status: "ERROR_NOT_FOUND", message: "Periods for controller id [1] not found" },
+      status: "ERROR_NOT_FOUND",
+      message: "Periods for controller id [1] not found",
     });
     expect(await ModePeriods.createUpdate(1, [period])).toMatchObject({
       status: "OK",

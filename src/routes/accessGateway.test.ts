@@ -43,7 +43,7 @@ test("the map shows where everybody is, as long as that isn't too old", async ()
   remember(4, 777);
   const map = async (query = "") =>
     (await api.send<AccessMapEntry[]>("GET", `/accessGateway/map${query}`)).data;
-  // Before the access rules have been made.
+  // The access rules haven't been made yet.
   expect((await map())[0]).not.toHaveProperty("entityName");
 
   const zones = dataOf(await models.Entity.readObjects());
@@ -72,7 +72,9 @@ test("records from the future are deleted, those of another time zone aren't", a
   expect((await history()).data).toHaveLength(3);
   expect(await api.send("GET", "/accessGateway/history?limit=1x&offset=2")).toMatchObject({ data: [{ id }] });
   expect(await api.send("GET", "/accessGateway/wrong/time/events")).toMatchObject({
-    ...{ status: 200, messageCode: "WRONG_TIME_EVENTS_DELETED_OK", data: {} },
+    status: 200,
+    messageCode: "WRONG_TIME_EVENTS_DELETED_OK",
+    data: {},
   });
   expect((await history()).data).toHaveLength(2);
 });
@@ -85,6 +87,7 @@ test("a screen of photo verification gets its first snapshots, ten unless it ask
   expect((await ask({ employees: ["1"], limit: 15 })).data).toHaveLength(15);
   expect(await ask({ employees: "1" })).toMatchObject({ status: 500, messageCode: "FV_GET_ERROR", data: {} });
   expect(await api.send("GET", "/fotoverification/connection")).toMatchObject({
-    ...{ messageCode: "FV_GET_OK", data: { port: null, reconnectTimeMs: 2 } },
+    messageCode: "FV_GET_OK",
+    data: { port: null, reconnectTimeMs: 2 },
   });
 });

@@ -94,8 +94,16 @@ test.each([
 });
 
 test.each([
-  ...["time", "controller", "typeEvent", "identifier", "department", "employeeFullName"],
-  ...["event", "entity", "entityOutsideName", "entityInsideName"],
+  "time",
+  "controller",
+  "typeEvent",
+  "identifier",
+  "department",
+  "employeeFullName",
+  "event",
+  "entity",
+  "entityOutsideName",
+  "entityInsideName",
 ])("the access journal can be sorted by %s", async (name) => {
   const sort = `order[0][column]=0&order[0][dir]=desc&columns[0][name]=${name}`;
   expect(counts(await read(`/controllers/event?start=0&length=10&${sort}`))).toEqual([0, 2, 2]);

@@ -11,7 +11,7 @@ import { failure, ok } from "../utils/response.ts";
 
 const manager = new VantelDeviceMangager({ models, accessGate: new AccessGateWayClass(models) });
 let api: Awaited<ReturnType<typeof serveApi>>;
-/** On a converter that can't be reached. */
+/** Its converter can't be reached. */
 let controller: Controller;
 
 beforeAll(async () => {
@@ -62,8 +62,12 @@ test("the settings of a controller that can't be reached are stored all the same
     "CONTROLLER_PARAMS_UPDATE_OK",
   ]);
   expect(await models.Controller.table.findById(1)).toMatchObject({
-    ...{ name: "Gate", utcTimeZoneId: 3, inverseDirection: true, activeGeneralTime: false },
-    ...{ blockMode: 1, securMode: 1 },
+    name: "Gate",
+    utcTimeZoneId: 3,
+    inverseDirection: true,
+    activeGeneralTime: false,
+    blockMode: 1,
+    securMode: 1,
   });
 
   const read = await api.send("GET", "/controller/1/params");
@@ -77,7 +81,9 @@ test("the settings of a controller that can't be reached are stored all the same
   expect(await models.Controller.table.findById(1)).toMatchObject({ name: "Gate", desc: "Back yard" });
   controller.lastLockParams = { ...times, readAt: 17 };
   expect((await api.send("GET", "/controller/1/params")).data).toMatchObject({
-    ...{ lockTimeParams: times, lockTimeParamsStale: true, lockTimeParamsReadAt: 17 },
+    lockTimeParams: times,
+    lockTimeParamsStale: true,
+    lockTimeParamsReadAt: 17,
   });
 });
 

@@ -66,7 +66,9 @@ test("the history comes newest first, for one controller or all", async () => {
   const row = { controllerId: 1, action: "START", details: { identifiers: 3 } };
   expect(all).toMatchObject({ messageCode: "CONTROLLER_SYNC_HISTORY_GET_OK" });
   expect(all.data).toMatchObject({
-    ...{ draw: "4", recordsTotal: 3, recordsFiltered: 3 },
+    draw: "4",
+    recordsTotal: 3,
+    recordsFiltered: 3,
     data: [row, { ...row, controllerId: 2 }, row],
   });
   expect((await history("1/sync/history?start=1&length=5")).data).toMatchObject({
@@ -75,7 +77,8 @@ test("the history comes newest first, for one controller or all", async () => {
   });
   for (const path of ["x/sync/history", "1/sync/history?length=0", "1/sync/history?start=-1"])
     expect(await history(path)).toMatchObject({
-      ...{ status: 500, messageCode: "CONTROLLER_SYNC_HISTORY_GET_ERROR_INVALID_DATA" },
+      status: 500,
+      messageCode: "CONTROLLER_SYNC_HISTORY_GET_ERROR_INVALID_DATA",
       data: { recordsTotal: 0, data: [] },
     });
   const wrong = { status: 500, messageCode: "EXPORT_DATA_ERROR" };

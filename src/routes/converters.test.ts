@@ -35,8 +35,15 @@ test("a typed-in converter is stored with the fields that it may have", async ()
   expect(added).toMatchObject({ status: 200, messageCode: "CONVERTER_ADD_OK", data: { name: "Gate" } });
   expect(await stored()).toMatchObject([
     {
-      ...{ id: added.data.id, name: "Gate", desc: "", state: "ACTIVE", port: 1000, connType: "TCP" },
-      ...{ serial: "00214", type: "K480-WEB", usbSerial: "A1" },
+      id: added.data.id,
+      name: "Gate",
+      desc: "",
+      state: "ACTIVE",
+      port: 1000,
+      connType: "TCP",
+      serial: "00214",
+      type: "K480-WEB",
+      usbSerial: "A1",
     },
   ]);
   const table = await api.send("GET", "/converters?start=0&length=9&search[value]=gate");

@@ -42,12 +42,15 @@ test("an absence is kept, shown as the nearest, and refuses another one that tou
   const forged = { ...period, id: 9, state: 1, deleteStatus: 2, employeeId: 9 };
   const added = await api.send<ListedLockPeriod>("POST", path, forged);
   expect(added).toMatchObject({
-    ...{ status: 200, messageCode: "EMPLOYEE_REASON_LOCK_ADD_OK" },
+    status: 200,
+    messageCode: "EMPLOYEE_REASON_LOCK_ADD_OK",
     data: { substatus: "ACTIVE", reasonName: "Holiday", state: 2, deleteStatus: 1, employeeId: ANNA },
   });
   const next = { ...period, dateFrom: period.dateTo, dateTo: period.dateTo + hour };
   expect(await api.send("POST", path, next)).toEqual({
-    ...{ status: 500, messageCode: "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS", data: {} },
+    status: 500,
+    messageCode: "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS",
+    data: {},
     message: "Time with a given period already exists",
   });
   const errors = api.journal.filter(({ facility }) => facility === "ERROR");
@@ -57,7 +60,8 @@ test("an absence is kept, shown as the nearest, and refuses another one that tou
 
   const own = `/reason-lock-employee/${added.data.id}`;
   expect(await api.send("PUT", own, { ...period, status: false })).toMatchObject({
-    ...{ messageCode: "EMPLOYEE_REASON_LOCK_UPDATE_OK", data: { substatus: "BLOCKED" } },
+    messageCode: "EMPLOYEE_REASON_LOCK_UPDATE_OK",
+    data: { substatus: "BLOCKED" },
   });
   expect(await api.send("GET", own)).toMatchObject({
     messageCode: "REASON_LOCK_GET_OK",
@@ -67,7 +71,9 @@ test("an absence is kept, shown as the nearest, and refuses another one that tou
     data: { periodsLockMode: [{}], periodsLockModeQty: 1 },
   });
   expect(await api.send("DELETE", own, { deleteDescription: "back early" })).toMatchObject({
-    ...{ status: 200, messageCode: "EMPLOYEE_REASON_LOCK_DELETE_OK", data: {} },
+    status: 200,
+    messageCode: "EMPLOYEE_REASON_LOCK_DELETE_OK",
+    data: {},
   });
   expect(await api.send("GET", own)).toMatchObject({ data: { deleteDescription: "back early" } });
   expect(await api.send("GET", absences)).toMatchObject({ data: { absenceTime: null } });
@@ -104,7 +110,8 @@ test("a reason goes only when no absence names it, deleted ones included", async
     { id: made.data.id, employeesLockModeQty: 0, isDelete: true },
   ]);
   expect(await api.send("DELETE", `/reason-lock/${HOLIDAY}`)).toMatchObject({
-    ...{ status: 500, messageCode: "REASONA_LOCK_ALREADY_IN_USE" },
+    status: 500,
+    messageCode: "REASONA_LOCK_ALREADY_IN_USE",
   });
   expect(await api.send("DELETE", path)).toMatchObject({
     status: 200,

@@ -81,7 +81,10 @@ describe.each([
 
   test("people who are still coming in don't get between the rows of a load", async () => {
     const people = Array.from({ length: 100 }, (_, index) => ({
-      ...{ fullName: `Person ${index}.`, shortName: "", accessTypeSource: "allow", isGuest: false },
+      fullName: `Person ${index}.`,
+      shortName: "",
+      accessTypeSource: "allow",
+      isGuest: false,
       identifiers: [{ number: `A${index}`, identifierTypeId: 1, active: 1 }],
     }));
     const coming = load(api, people, "people.json", api.root, "/import/workers/json");

@@ -40,7 +40,10 @@ test("the table has the doors between zones, sorted and searched by both", async
   });
   expect(await list("serial", "back")).toMatchObject({ body: { recordsFiltered: 1, data: [{}] } });
   expect((await list("serial", "nothing")).body).toEqual({
-    ...{ draw: "5", recordsTotal: 0, recordsFiltered: 0, data: [] },
+    draw: "5",
+    recordsTotal: 0,
+    recordsFiltered: 0,
+    data: [],
   });
   expect(await list("inside")).toMatchObject({ status: 500, body: { messageCode: "UNEXPTED_ERROR" } });
   expect(
@@ -63,7 +66,11 @@ test("the first change of any kind makes the pass point", async () => {
   await change("name", { controllerId: WITHOUT_POINT, newName: "" });
   await change("point/inside", { controllerId: WITHOUT_POINT, entityId: 0 });
   expect(await point(WITHOUT_POINT)).toMatchObject({
-    ...{ name: "", state: true, insideEntityId: null, insZoneTitle: null, isActiveInsTitle: false },
+    name: "",
+    state: true,
+    insideEntityId: null,
+    insZoneTitle: null,
+    isActiveInsTitle: false,
     outsideEntitysId: 2,
   });
 

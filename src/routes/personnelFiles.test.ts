@@ -71,7 +71,7 @@ async function load(path: string, content: string | Buffer, name?: string) {
   return { end: told.at(-1)?.message.replace(/.* IMPORTED/, "IMPORTED"), refused, leftOut };
 }
 
-/** Without what a server gives its own rows. */
+/** What an export tells of everybody, without what a server gives its own rows. */
 async function people() {
   const list = JSON.parse(String(await exported("workers/json")));
   return JSON.parse(JSON.stringify(list, (key, value) => (/edAt$/.test(key) ? undefined : value)));
@@ -90,7 +90,9 @@ test.each([
     "csv",
     (all: Worker[]) =>
       all.map(({ fullName, comment, birthday, identifiers }) => ({
-        ...{ fullName, comment: comment || "", birthday },
+        fullName,
+        comment: comment || "",
+        birthday,
         numbers: identifiers.map(({ number }) => number),
       })),
   ],
@@ -131,7 +133,8 @@ test("a sheet with semicolons brings all but namesakes, and tells who they are",
   const file = (dates: string) => [titles, ...rows].join("\r\n").replaceAll("3.2.1980", dates);
   const bad = file("03.02.1980").replace("03.02.1980", "31.02.1980").replace("[](1,29)", "29");
   expect(await send("workers/csv", bad)).toEqual({
-    ...{ status: 500, messageCode: "IMPORT_DATA_ERROR_INVALID_DATA" },
+    status: 500,
+    messageCode: "IMPORT_DATA_ERROR_INVALID_DATA",
     data: {
       cells: [
         { row: 2, title: "Birthday", text: "31.02.1980" },
@@ -168,11 +171,9 @@ test("a record brings its department first, and no more than its own", async () 
     "workers/json",
     JSON.stringify([
       {
-        ...{
-          ...person,
-          imgDist: "./uploads/employees-avatar/../../config.json",
-          department: { name: "Sales" },
-        },
+        ...person,
+        imgDist: "./uploads/employees-avatar/../../config.json",
+        department: { name: "Sales" },
         identifiers: [
           { ...card, number: "ABCDEF", employeeId: owner.id },
           { ...card, number: "0000000000AA" },
@@ -200,7 +201,9 @@ test("a record brings its department first, and no more than its own", async () 
   const departments = await models.Department.readDepartments();
   expect(departments.data).toMatchObject([
     {
-      ...{ name: "Sales", accessTypeSource: "allow", parentId: 0 },
+      name: "Sales",
+      accessTypeSource: "allow",
+      parentId: 0,
       parameters: [{ accessTypeSource: "ever", isWorkZone: "yes", entityId: null }],
       schedule: { dayStartTime: 28_800_000, dayEndTime: 68_400_000, outOfOffice: 1_800_000 },
     },

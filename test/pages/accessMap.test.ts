@@ -16,7 +16,12 @@ beforeAll(async () => {
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 10_000 });
 
 const period = (number: number, days: number, active: boolean) => ({
-  ...{ id: number, number, days, active, from: "08:00", to: "17:30" },
+  id: number,
+  number,
+  days,
+  active,
+  from: "08:00",
+  to: "17:30",
 });
 const entities = {
   1: { id: 1, name: "Plant", periods: [period(1, 31, true), period(2, 96, true), period(3, 127, false)] },
@@ -31,13 +36,11 @@ const rules = [[rule(1, "ever"), rule(2, "never"), rule(77, "ever")], [rule(1, "
 
 const employee = (place: number) => ({
   props: {
-    ...{
-      id: place,
-      fullName: `Employee ${place}`,
-      shortName: `E. ${place}`,
-      position: "Mechanic",
-      imgDist: null,
-    },
+    id: place,
+    fullName: `Employee ${place}`,
+    shortName: `E. ${place}`,
+    position: "Mechanic",
+    imgDist: null,
     accessTypeSource: ["department", "entity", "allow"][place % 3],
     identifiers: [{ active: 1 }, { active: 0 }, { active: 0 }].slice(place % 3),
   },

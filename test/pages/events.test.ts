@@ -125,10 +125,17 @@ test("a record shows what is known of it", async () => {
     return (await cells(place).allInnerTexts()).map((text) => text.replace(/\s+/g, " ").trim());
   };
   const yard = `${"Y".repeat(40)}...`;
-  const common = ["194,17546", "Administration"];
   expect(await texts(0)).toEqual([
-    ...["12/03/2025 10:30:59", "Main gate ? G1 [4682]", "Entry", "-", "-", yard, ...common],
-    ...["Berg A.", "Opened with the button"],
+    "12/03/2025 10:30:59",
+    "Main gate ? G1 [4682]",
+    "Entry",
+    "-",
+    "-",
+    yard,
+    "194,17546",
+    "Administration",
+    "Berg A.",
+    "Opened with the button",
   ]);
   expect((await texts(1))[8]).toBe(MARKUP);
   const unowned = await texts(2);
@@ -232,8 +239,10 @@ describe("the filter", () => {
     expect(queries[4]).toEqual([from]);
     await unfold(page);
     expect(await page.locator(".item > span:not(.picker-colour)").allTextContents()).toEqual([
-      ...["Carla Eck", "Anna Berg"],
-      ...["Passage", "Unknown card"],
+      "Carla Eck",
+      "Anna Berg",
+      "Passage",
+      "Unknown card",
     ]);
 
     await page.getByRole("button", { name: "Clear the settings" }).click();
@@ -296,7 +305,7 @@ test("a journal that is open for weeks keeps nothing of the events that have lef
       [EVENTS]: () => listed(rows.slice(0, 5).map((row, place) => ({ ...row, id: latest - place }))),
     },
   });
-  // From 3.3.1 on lit-html leaves a comment in the place of each.
+  // From 3.3.1 on lit-html leaves a comment in the place of each event that has gone.
   const count = () =>
     page.evaluate("document.querySelector('tbody').innerHTML.match(/<!--/g).length") as Promise<number>;
   const reload = async () => {

@@ -237,9 +237,8 @@ test("whoever passed minutes ago comes into the list at their place, and leaves 
   show(socket, 0, { fullName: "Emil", time: START - hour, instant: START - 5000 - OFFSET });
   await card(page).getByText("Emil").waitFor();
   minutesAgo(7, "Fred");
-  await soon(() => rows(page).locator("td:nth-child(2) div").allInnerTexts()).toEqual([
-    ...["Anna Berg ?", names[1], "Fred", "Dora", "Carl"],
-  ]);
+  const inList = () => rows(page).locator("td:nth-child(2) div").allInnerTexts();
+  await soon(inList).toEqual(["Anna Berg ?", names[1], "Fred", "Dora", "Carl"]);
   await card(page).getByText("Emil").waitFor();
   await page.context().close();
 });

@@ -73,7 +73,8 @@ test("the saved choice of a filter outlives a lost answer", async () => {
 test("a copy is followed to its end, whatever was answered before it began", async () => {
   const error = { message: "The disk is full" };
   const progress = inTurn(
-    ...[answer({ status: "DONE" }), answer({ status: "IN_PROGRESS" })],
+    answer({ status: "DONE" }),
+    answer({ status: "IN_PROGRESS" }),
     answer({ status: "ERROR", endTime: 1767083696123, error }),
   );
   let isFirst = true;

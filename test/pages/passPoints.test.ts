@@ -123,7 +123,12 @@ test("a pass point between two zones is set up, and the journal tells both", asy
   await gate.getByText("Office").waitFor();
   expect(await state.isChecked()).toBe(true);
   expect((await gate.locator("td").allInnerTexts()).map((text) => text.trim()).filter(Boolean)).toEqual([
-    ...["Yard", "Gate", expect.stringContaining("Door 4682"), "s/n: 4682", "Office", "Yard"],
+    "Yard",
+    "Gate",
+    expect.stringContaining("Door 4682"),
+    "s/n: 4682",
+    "Office",
+    "Yard",
   ]);
 
   await expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 }).toBe("admitted");

@@ -275,8 +275,15 @@ test("each question of the filter asks for what it says", async () => {
   const tariff = page.getByLabel("Pay", { exact: true });
 
   expect(await change(async () => {})).toMatchObject({
-    ...{ department: "0", includeSubDepartments: false, groupByDepartments: false, includeDelPersons: false },
-    ...{ zone: false, lunchTime: false, rateFlag: "0", selectedPersons: [], selectedEntitys: [] },
+    department: "0",
+    includeSubDepartments: false,
+    groupByDepartments: false,
+    includeDelPersons: false,
+    zone: false,
+    lunchTime: false,
+    rateFlag: "0",
+    selectedPersons: [],
+    selectedEntitys: [],
     selectedCntrlrs: [],
   });
   expect(await change(() => choose("Departments", "Department 2"))).toEqual({ department: "2" });
@@ -337,19 +344,21 @@ const HOUR = 3_600_000;
 /** Anna was in the hall from eight on, and all day in the yard. */
 function dayChart(day: number) {
   return {
-    ...{ params: { fromDate: day, toDate: day + 24 * HOUR }, schedule: {} },
+    params: { fromDate: day, toDate: day + 24 * HOUR },
+    schedule: {},
     entitysInfo: {
       1: { name: "Hall", color: "rgb(255, 0, 0)" },
       2: { name: "Yard", color: "rgb(0, 255, 0)" },
     },
     historyByEvents: {
       periodsByEntity: { 1: [[day + 8 * HOUR, day + 12 * HOUR]], 2: [[day, day + 24 * HOUR]] },
-      ...{ firstEventInsideTime: null, lastEventOutsideTime: null },
+      firstEventInsideTime: null,
+      lastEventOutsideTime: null,
     },
   };
 }
 
-/** In the page: where the bars of a pure colour begin and end on the canvas. */
+/** A script for the page, which tells where the bars of a pure colour begin and end on the canvas. */
 const extent = (channel: number) => `(() => {
   const canvas = document.querySelector("canvas");
   const { data, width } = canvas.getContext("2d").getImageData(0, 0, canvas.width, canvas.height);
@@ -396,7 +405,9 @@ function rangesChart(people: number) {
     exits: [17 * HOUR, 18 * HOUR],
   };
   const rows = Array.from({ length: people }, (_, place) => ({
-    ...{ id: place, fullName: `Person ${place + 1}`, periodRanges: { strickly } },
+    id: place,
+    fullName: `Person ${place + 1}`,
+    periodRanges: { strickly },
   }));
   return { code: 200, data: { department: { shedule: {} }, employeesInfo: { ...rows }, prms: {} } };
 }

@@ -17,11 +17,17 @@ beforeAll(async () => {
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 30_000 });
 
 const controller = (id: number) => ({
-  ...{ id, type: "W-2T Net", serial: String(4680 + id), state: id === 4 ? "DISACTIVE" : "ACTIVE" },
+  id,
+  type: "W-2T Net",
+  serial: String(4680 + id),
+  state: id === 4 ? "DISACTIVE" : "ACTIVE",
   name: ["Main gate", "Gate of the car park behind the assembly hall", "Office", "Store"][id - 1],
 });
 const zone = (id: number, name: string, ...ids: number[]) => ({
-  ...{ id, name, color: ["", "rgb(94, 186, 0)", "rgb(69, 170, 242)"][id], controllers: ids.map(controller) },
+  id,
+  name,
+  color: ["", "rgb(94, 186, 0)", "rgb(69, 170, 242)"][id],
+  controllers: ids.map(controller),
 });
 const zones = {
   code: 200,
@@ -31,13 +37,17 @@ const zones = {
 type Run = "IDLE" | "IN_PROGRESS" | "DONE" | "ERROR";
 
 const stage = (name: string, status: Run, progress: number, total: number) => ({
-  ...{ name, status, progress, total },
+  name,
+  status,
+  progress,
+  total,
   error: status === "ERROR" ? { message: "CLEAR_CONTROLLER_IDS_PROC_DONE_ERROR" } : null,
 });
 
 /** A controller whose cards are being written, or were, or which waits for that. */
 const status = (id: number, run?: Run, connection = "ONLINE") => ({
-  ...{ id, status: connection },
+  id,
+  status: connection,
   lastSync: id % 2 ? { time: Date.UTC(2025, 2, 12, 10, 30), mode: "MANUAL", user: "root" } : null,
   process: {
     syncIdentifiers: {
@@ -78,16 +88,18 @@ test("the synchronisation looks right", async () => {
       details: { written: 2, deleted: 1, failed: 1, error: "No answer" },
     },
   ].map((row, id) => ({
-    ...{
-      id,
-      time: Date.UTC(2025, 2, 12, 10, 30, 59 - id),
-      controllerName: "Main gate",
-      controllerSerial: "4681",
-    },
-    ...{ mode: "MANUAL", user: "root", ...row },
+    id,
+    time: Date.UTC(2025, 2, 12, 10, 30, 59 - id),
+    controllerName: "Main gate",
+    controllerSerial: "4681",
+    mode: "MANUAL",
+    user: "root",
+    ...row,
   }));
   const actions = ["schedule", "never"].map((accessTypeSource, id) => ({
-    ...{ id, createdAt: "2025-03-12T10:30:59.000Z", identifier: id ? {} : { id: 5, number: "000000C2448A" } },
+    id,
+    createdAt: "2025-03-12T10:30:59.000Z",
+    identifier: id ? {} : { id: 5, number: "000000C2448A" },
     accessType: JSON.stringify({ accessTypeSource, activePeriodMask: id ? null : 5 }),
     statusFlags: JSON.stringify({ delete: !id, ...(!id && { "blo\u0441ked": false }) }),
   }));

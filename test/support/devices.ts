@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Site } from "../../simulator/index.ts";
 import { AccessGateWayClass } from "../../src/core/accessGatewayClass.ts";
-import { Controller, ControllerManager } from "../../src/core/controllerClass.ts";
+import { Controller, ControllerManager, type ControllerServices } from "../../src/core/controllerClass.ts";
 import { type ConverterFields, ConvertorClass, type LineRecord } from "../../src/core/converterClass.ts";
 import { ControllerTypeNum } from "../../src/core/vantelTypes.ts";
 import type { Engine } from "../../src/models/database/connection.ts";
@@ -29,20 +29,35 @@ async function store(models: Models, site: Site, { address, port, type }: Place)
   return { row, ids };
 }
 
-function tcpPlace({ port }: Site): Place {
+export function tcpPlace({ port }: { port: number }): Place {
   return { type: "TCP", address: "127.0.0.1", port };
 }
 
 /** Adds a simulated converter with its controllers to the system, and drives it. */
 export async function driveSite(models: Models, site: Site, place = tcpPlace(site)): Promise<ConvertorClass> {
   const { row } = await store(models, site, place);
-  const accessGate = new AccessGateWayClass(models);
-  accessGate.isReady = true;
-  const converter = new ConvertorClass({ models, accessGate }, { num: 1, client: "0.0.0.0", ...place });
-  converter.initConverter({ ...row, inSystem: true });
+  const converter = driveConverter(driverServices(models), row, place);
   const { listMap } = converter.controllersManager;
   const online = () => [...listMap.values()].filter(({ status }) => status === "ONLINE");
   while (online().length < site.controllers.length) await delay(10);
+  return converter;
+}
+
+/** What the driver takes from the rest of the server. The access gate is ready, though it has read nothing. */
+export function driverServices(models: Models): ControllerServices {
+  const accessGate = new AccessGateWayClass(models);
+  accessGate.isReady = true;
+  return { models, accessGate };
+}
+
+/** Drives a stored converter. Its controllers have yet to be reached. */
+export function driveConverter(
+  services: ControllerServices,
+  row: ConverterFields,
+  place: Place,
+): ConvertorClass {
+  const converter = new ConvertorClass(services, { num: 1, client: "0.0.0.0", ...place });
+  converter.initConverter({ ...row, inSystem: true });
   return converter;
 }
 

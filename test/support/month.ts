@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { fill } from "../../bench/support/fill.ts";
 import { openModels } from "../../src/models/database/open.ts";
+import { noHours } from "./hours.ts";
 import type { TestServer } from "./server.ts";
 
 const HOUR = 3_600_000;
@@ -18,18 +19,28 @@ export async function fillMonth(server: TestServer, firstDay: number, people: nu
   };
   await fill(models.Department, 3, department);
   await fill(models.Schedule, 3, {
-    ...{ dayStartTime: 8 * HOUR, dayEndTime: 17 * HOUR, lunchStartTime: 12 * HOUR, lunchEndTime: 13 * HOUR },
-    ...{ startEarly: 0, startLate: 0, endEarly: 0, endLate: 0, shortDay: 0, shortDayEndTime: 0 },
-    ...{ outOfOffice: 0, departmentId: "n" },
+    ...noHours,
+    dayStartTime: 8 * HOUR,
+    dayEndTime: 17 * HOUR,
+    lunchStartTime: 12 * HOUR,
+    lunchEndTime: 13 * HOUR,
+    departmentId: "n",
   });
   await fill(models.Employee, people, {
-    ...{ fullName: "printf('Person %03d', n)", accessTypeSource: "'department'" },
-    ...{ inGroup: 0, isGuest: 0, state: 1 },
+    fullName: "printf('Person %03d', n)",
+    accessTypeSource: "'department'",
+    inGroup: 0,
+    isGuest: 0,
+    state: 1,
   });
   await fill(models.DepartmentsHasEmployee, people, { employeeId: "n", departmentsId: "1 + n % 3" });
   const pass = `n / ${people}`;
   await fill(models.AccessGateWayEvent, people * 22 * 2, {
-    ...{ number: 1, type: 2, displayFlag: 1, direction: `${pass} % 2`, entityId: "1 + n % 3" },
+    number: 1,
+    type: 2,
+    displayFlag: 1,
+    direction: `${pass} % 2`,
+    entityId: "1 + n % 3",
     employeeId: `1 + n % ${people}`,
     time: `${firstDay} + ${pass} / 2 * ${24 * HOUR} + ${8 * HOUR} + ${pass} % 2 * ${9 * HOUR} + n % 1000 * 1000`,
   });

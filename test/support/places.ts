@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { noHours } from "./hours.ts";
 
 const everyDay = (number: number, active = true) => ({ number, days: 127, from: 0, to: 86_340_000, active });
 
@@ -20,7 +21,6 @@ export function newZone(name: string, info: object = {}, controllers: number[] =
 }
 
 const HOUR = 3_600_000;
-const margins = { startEarly: 0, startLate: 0, endEarly: 0, endLate: 0, outOfOffice: HOUR / 2 };
 
 export function newDepartment(name: string, info: object = {}) {
   return {
@@ -28,13 +28,12 @@ export function newDepartment(name: string, info: object = {}) {
     comment: "",
     parentId: "0",
     isFlexitime: false,
+    ...noHours,
     dayStartTime: 9 * HOUR,
     dayEndTime: 18 * HOUR,
     lunchStartTime: 13 * HOUR,
     lunchEndTime: 14 * HOUR,
-    ...margins,
-    shortDay: 0,
-    shortDayEndTime: 0,
+    outOfOffice: HOUR / 2,
     personalSettings: { accessType: "allow", workZone: "yes", access: "ever" },
     ...info,
   };

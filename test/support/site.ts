@@ -1,8 +1,8 @@
 import type { Models } from "../../src/models/registry.ts";
+import { noHours } from "./hours.ts";
 
 const zone = { state: 1, isPeriodInheritance: false };
-const hours = { dayStartTime: 32_400_000, dayEndTime: 64_800_000, lunchStartTime: 0, lunchEndTime: 0 };
-const tolerances = { startEarly: 0, startLate: 300_000, endEarly: 0, endLate: 0, outOfOffice: 0 };
+const hours = { ...noHours, dayStartTime: 32_400_000, dayEndTime: 64_800_000, startLate: 300_000 };
 const time = 1_790_000_000_000;
 
 /** Tables that others refer to come first. In an empty database the first row of each gets the id 1. */
@@ -20,7 +20,7 @@ const site = {
   Employee: [{ fullName: "Anna Berg", accessTypeSource: "department", isGuest: false, state: 1 }],
   Identifier: [{ number: "000000C2448A", active: 1, employeeId: 1 }],
   Department: [{ name: "Office", accessTypeSource: "allow" }],
-  Schedule: [{ ...hours, ...tolerances, shortDay: 0, shortDayEndTime: 0, departmentId: 1 }],
+  Schedule: [{ ...hours, departmentId: 1 }],
   Period: [{ number: 1, days: 31, from: 28_800_000, to: 64_800_000, active: true, entityId: 1 }],
   Parameter: [{ departmentId: 1, accessTypeSource: "ever", isWorkZone: "yes" }],
   DepartmentsHasEmployee: [{ employeeId: 1, departmentsId: 1 }],

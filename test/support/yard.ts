@@ -40,7 +40,11 @@ export async function openYard({ server, site }: Pages, card: string): Promise<B
   });
   const identifier = await ask<{ id: number }>("POST", "/identifier", { number: card, active: true });
   await ask("POST", "/worker", {
-    ...{ fullName: "Anna Berg", shortName: "", isGuest: false, sex: "", personalRate: "" },
+    fullName: "Anna Berg",
+    shortName: "",
+    isGuest: false,
+    sex: "",
+    personalRate: "",
     avatar: { type: "image/png", raw: `data:image/png;base64,${photo}` },
     personalSettings: { accessType: "allow", workZone: "yes", access: "ever" },
     identifiers: { exist: [{ id: identifier.id, state: "exist" }], new: [] },

@@ -140,7 +140,9 @@ export class Company {
           "in 08:50, out 13:00, in 13:35, out 17:50",
         ))
           await models.AccessGateWayEvent.table.insert({
-            ...{ number: 1, type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED, employeeId },
+            number: 1,
+            type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
+            employeeId,
             ...pass,
           });
       }

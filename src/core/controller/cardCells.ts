@@ -7,18 +7,18 @@ import { IdentifierModeFlags } from "../vantelTypes.ts";
 /** Cards are cleared with the first of these; the others are in cells that were never written. */
 const EMPTY = [0x55, 0x00, 0xff];
 
-export interface CardInfo {
+interface CardInfo {
   /** Six bytes. */
   code: Uint8Array;
   /** The access byte. */
   timezones: number;
-  /** None in x2 mode. */
+  /** Cells in x2 mode have none. */
   flags?: number;
 }
 
 /** A card read back from a controller, as our tables have it. */
-export interface StoredCard extends CardAccess {
-  /** In 12 hexadecimal digits, and the last 6 of them: older rows have no more. */
+interface StoredCard extends CardAccess {
+  /** Twelve hexadecimal digits, and the last six of them: older rows have no more. */
   number: string;
   shortNumber: string;
   modeType: number;
@@ -29,11 +29,11 @@ export interface StoredCard extends CardAccess {
 export interface CardInCell extends Omit<StoredCard, "modeType"> {
   /** All that the cell has of the number. The controller may recognise the card by less. */
   longNumber: string;
-  /** None where cells don't tell it. */
+  /** Some cells don't tell it. */
   modeType: number | undefined;
 }
 
-export interface CardAccess {
+interface CardAccess {
   active: 0 | 1;
   accessTypeSource: AccessTypeSource;
   activePeriodMask: number;
@@ -95,7 +95,7 @@ export function isInvalidCardCode(code: Uint8Array): boolean {
   return [0x00, 0xff].some((blank) => code.subarray(-3).every((byte) => byte === blank));
 }
 
-export function accessByteToAccessRules(access: number): CardAccess {
+function accessByteToAccessRules(access: number): CardAccess {
   const { NEVER, SCHEDULE, EVER } = ACCESS_TYPE_SOURCE;
   const accessTypeSource = access === 0 ? NEVER : access === 0xff ? EVER : SCHEDULE;
   return { active: access === 0 ? 0 : 1, accessTypeSource, activePeriodMask: access };
@@ -106,7 +106,7 @@ function modeOf(flags: number): number {
   return [BLOCKING, FUNCTIONAL].find((mode) => flags & (1 << mode)) ?? SHORT;
 }
 
-/** Whether its validity has ended. A time of 0, or none at all, never comes. */
+/** Whether the validity of a card has ended. A time of 0, or none at all, never comes. */
 export function isCardExpired({ validTo }: { validTo?: number | string | null }): boolean {
   const end = Number(validTo);
   return end > 0 && Number.isFinite(end) && end < Date.now();

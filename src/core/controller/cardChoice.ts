@@ -8,7 +8,7 @@ import type { Controller } from "./types.ts";
 
 const SUB_MODULE = "SYNC_IDENTIFIERS_THREAD";
 
-/** Of the cards of a zone those that get a cell, and how many were left out for different reasons. */
+/** The cards of a zone that get a cell, and how many were left out for different reasons. */
 export interface Choice {
   cards: readonly Card[];
   expired: number;

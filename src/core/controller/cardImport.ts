@@ -21,7 +21,7 @@ export class CardImport {
   private found = 0;
   private scanned = 0;
   private capacity = 0;
-  /** Up to the last one that ever held a card. */
+  /** How many there are up to the last one that ever held a card. */
   private cells: number | undefined;
   private failures = 0;
   private readonly placed = new Map<number, FoundCard>();
@@ -70,7 +70,7 @@ export class CardImport {
   }
 }
 
-/** From the first bank. Where there are two, both hold the same cards. */
+/** Reads the first bank. Where there are two, both hold the same cards. */
 async function readBytes(
   { props }: Controller,
   { header, line }: Bus,

@@ -50,18 +50,17 @@ test.each([
 });
 
 test("knows when a card's time is over", () => {
-  const expired = [Date.now() - 1, String(Date.now() - 1), Date.now() + 60_000, 0, null, undefined, "never"];
-  expect(expired.map((validTo) => isCardExpired({ validTo }))).toEqual([
-    ...[true, true],
-    ...[false, false, false, false, false],
-  ]);
+  const [past, future] = [Date.now() - 1, Date.now() + 60_000];
+  const times = [past, String(past), future, 0, null, undefined, "never"];
+  expect(times.filter((validTo) => isCardExpired({ validTo }))).toEqual([past, String(past)]);
 });
 
 const bankFlags = { isDoubleMode: false, hasTwoBanks: true, isWeigandMode: false };
 
 function controllerWith(flags: object, setRepairState = vi.fn()): Controller {
   const info = { flags: { ...bankFlags, ...flags }, memorySizeBits: 512 };
-  return { info, props: { idOnBus: 2 }, status: "ONLINE", setRepairState } as unknown as Controller;
+  const fields = { info, props: { idOnBus: 2 }, status: "ONLINE", unconfirmedAddresses: new Set() };
+  return { ...fields, setRepairState } as unknown as Controller;
 }
 
 test("clears the first cells of both banks, and goes on where it was interrupted", async () => {

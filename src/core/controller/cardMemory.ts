@@ -11,7 +11,7 @@ export const CARDS_MAX_READ = 6;
 /** A cleared cell consists of it. */
 export const BLANK = 0x55;
 
-/** Of a memory that was never written, or was written to its very end. */
+/** What the pointer is in a memory that was never written, or was written to its very end. */
 const POINTERS_TO_NOTHING = [0x0000, 0xffff];
 
 /** How many cards fit into a controller; 0 as long as its memory isn't known. */
@@ -63,7 +63,7 @@ export class CardMemory {
 
 /** Clears the first cells of a controller. Interrupted, it goes on where it was. */
 export class Clearing {
-  /** Where the controller has refused it, in bytes. */
+  /** The stretches that the controller has refused to clear, in bytes. */
   readonly refused: { from: number; to: number }[] = [];
   private done = 0;
   /** Up to there they are cleared one by one: a single one can be the reason why a command was refused. */

@@ -16,7 +16,7 @@ export const BLOCK = 100;
  * away. What the database refuses is thrown.
  */
 export class CardSlots {
-  /** By card. Older versions may have left one in two places. */
+  /** The cells of each card. Older versions may have left one in two places. */
   private readonly slots = new Map<number, Slot[]>();
   /** The cells of all cards, once somebody needs a free one. */
   private taken: Set<number> | undefined;
@@ -114,7 +114,7 @@ export class CardSlots {
     for (const cell of this.cellsOf(slot)) this.taken?.add(cell);
   }
 
-  /** So many cells, or fewer if the memory is full. */
+  /** Finds so many cells, or fewer if the memory is full. */
   private async findFree(count: number): Promise<Slot[]> {
     const free: Slot[] = [];
     if (count === 0) return free;

@@ -95,6 +95,8 @@ export class Controller {
   missedFireCmds = 0;
   /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
   firesKnownAt = Date.now();
+  /** Its journal was looked through to the end. What comes next in it has happened since, whatever the clocks say. */
+  areFiresKnown = false;
   /** A fire that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   lateFire: HeardFire | undefined;
   /** When we last looked for it on the bus because the converter didn't know its address. */
@@ -126,6 +128,8 @@ export class Controller {
   smartSyncLogLastError: string | null = null;
   /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
   maintenance: Run | undefined;
+  /** Where cards were written for it, and nobody has told since who sits there. */
+  readonly unconfirmedAddresses = new Set<number>();
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
@@ -262,6 +266,7 @@ export class Controller {
   /** Somebody has switched it on. What happened while it was off is no alarm any more. */
   forgetOldFires(): void {
     this.firesKnownAt = Date.now();
+    this.areFiresKnown = false;
     this.lateFire = undefined;
   }
 

@@ -8,7 +8,7 @@ export const EVENTS_BASE_ADDRESS = 0x0000;
 export const EVENT_SIZE = 8;
 
 /** The code of an event without a card. */
-export const EVENT_DEF_CARD_CODE = "000000000000";
+const EVENT_DEF_CARD_CODE = "000000000000";
 
 /** How far ahead of now the time of an event may lie: a day and a minute. */
 const EVENT_FUTURE_TOLERANCE_MS = 86_460_000;
@@ -21,7 +21,7 @@ export function fixFutureEventTime(eventTime: number, now = Date.now()): number 
 }
 
 /** An event as it is stored, or as it has just been decoded. */
-export interface JournalEvent {
+interface JournalEvent {
   addrInBank: number;
   type_num?: number | null;
   type: string | number | { code: number };
@@ -44,7 +44,7 @@ export function controllerEventDedupKey({
   return [addrInBank, typeNumber, direction, (code || EVENT_DEF_CARD_CODE).toUpperCase()].join("|");
 }
 
-/** In milliseconds, for a journal of so many records. */
+/** Answers milliseconds, for a journal of so many records. */
 export function eventDedupTimeTolerance(memorySizeBits: number | undefined): number {
   return (memorySizeBits ?? 0) * 100 + 60_000;
 }

@@ -28,7 +28,7 @@ export class Failures {
     return isNews;
   }
 
-  /** To be asked with every answer of the controller: how many failures are over, once for all of them. */
+  /** Is asked with every answer of the controller. Tells how many failures are over, once for all of them. */
   takeEnded(): number | undefined {
     this.isAnswering = true;
     if (this.isEndTold || !timeDiff(Date.now(), this.lastBegan, HELD)) return undefined;

@@ -13,14 +13,14 @@ const SUB_MODULE = "SYNC_FIRE_MODE";
 /** Nothing but its own fire event confirms that a controller is in evacuation, so the command repeats until then. */
 const FIRE_CMD_REPEAT_MS = 7200;
 
-/** For how many seconds a lock opens, unless its controller has told. */
+/** A lock opens for so many seconds, unless its controller has told. */
 const USUAL_OPENING = 3;
 
 /** The controller type that is put into evacuation through a byte of its memory. */
 const VANTEL_NET_TYPE = 0x27;
 
 /** How a controller is put into evacuation: by a command, by a byte of its memory, or by opening its door. */
-export type FireCommandKind = "MODE_CMD" | "MEMORY" | "DOOR";
+type FireCommandKind = "MODE_CMD" | "MEMORY" | "DOOR";
 
 export function getFireCommandKind(controller: Controller): FireCommandKind {
   if (controller.getTypeCode() === VANTEL_NET_TYPE) return "MEMORY";
@@ -91,7 +91,7 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
     if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
   }
   if (props.inSystem) controller.setOnlineState();
-  // After the first command, for which others wait.
+  // This comes after the first command, for which others wait.
   if (kind === "DOOR" && !fireOnPending && !controller.lastLockParams) await getLockParams(controller, bus);
   return ok("Sync mode done successsfully");
 }

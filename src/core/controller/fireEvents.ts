@@ -40,6 +40,8 @@ interface FireEvent {
 export interface HeardFire {
   alarm: FireAlarm;
   time: number;
+  /** Only its place in the journal says that it is a new one. By its time it is from long ago, or still to come. */
+  isOddlyTimed: boolean;
 }
 
 /** People may be in danger: their doors wait neither for the database nor for anything else on the line. */
@@ -76,6 +78,12 @@ export function endLookingForFires(controller: Controller, at: number): void {
   const { lateFire } = controller;
   // What lies ahead is from before the server's clock was set back.
   controller.firesKnownAt = Math.max(Math.min(controller.firesKnownAt, Date.now()), at);
+  controller.areFiresKnown = true;
+  if (lateFire?.isOddlyTimed) {
+    // A false reply can have led us to old records. Then the next look brings all those behind them.
+    lateFire.isOddlyTimed = false;
+    return;
+  }
   controller.lateFire = undefined;
   if (lateFire) raise(controller, lateFire);
 }
@@ -118,7 +126,7 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   if (!isOn) controller.lateFire = undefined;
   if (!fire) return;
   // Of an older one the next records may tell the end.
-  if (ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) controller.lateFire = fire;
+  if (fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) controller.lateFire ??= fire;
   else raise(controller, fire);
 }
 
@@ -128,13 +136,14 @@ function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
-  const { props, services } = controller;
+  const { areFiresKnown, journal, props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
-  if (!isGoingIn(event.flags) || reason === FireReason.ON_BY_COMMAND || !time || !isFresh(controller, event))
-    return undefined;
+  if (!isGoingIn(event.flags) || reason === FireReason.ON_BY_COMMAND || !time) return undefined;
+  const isOddlyTimed = !isFresh(controller, event);
+  if (isOddlyTimed && (!areFiresKnown || journal.isDoubtful)) return undefined;
   if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
-  return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time };
+  return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time, isOddlyTimed };
 }
 
 function reasonOf({ flags }: FireEvent) {

@@ -50,8 +50,8 @@ interface RomHeader {
   ranges: { low: number; high: number }[];
 }
 
-/** None when the file has no descriptor. */
-export function parseControllerRomHeader(file: Buffer): RomHeader | undefined {
+/** Answers nothing when the file has no descriptor. */
+function parseControllerRomHeader(file: Buffer): RomHeader | undefined {
   if (file.length < SHORTEST_FILE) return undefined;
   const dataArea = dataAreaOf(file);
   const descriptor = file.subarray(0, isOk(dataArea) ? -dataArea.data.length : 0);

@@ -1,3 +1,4 @@
+import { isOutage } from "../../models/database/outage.ts";
 import {
   attempt,
   BasicResponse,
@@ -86,7 +87,9 @@ export class FullWrite {
       }
       return this.hasFailed ? failure("ERROR", "Sync identifiers") : ok("Sync identifiers");
     } catch (caught) {
-      return caught instanceof BasicResponse ? caught : this.abort(new BasicResponseFromError(caught));
+      const failed = new BasicResponseFromError(caught);
+      // Once the database is back the next visit goes on.
+      return caught instanceof BasicResponse || isOutage(failed) ? failed : this.abort(failed);
     }
   }
 
@@ -245,7 +248,8 @@ export class FullWrite {
   private async leaveToOthers(removals: Card[] = []): Promise<void> {
     const unwritten = this.choice.cards.slice(this.done).filter((card) => !this.isRemoved(card));
     const left = [...removals, ...unwritten].map((idClass) => ({ idClass }));
-    if (left.length > 0) await this.controller.resources.identifiersActionsList.pushBatch(left);
+    const { identifiersActionsList: queue } = this.controller.resources;
+    if (left.length > 0) await queue.pushLate(left, this.former);
   }
 
   private end(status: ProcessStatus, error: BasicResponse | null = null): void {

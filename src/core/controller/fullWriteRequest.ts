@@ -51,7 +51,7 @@ async function remember({ identifiersSyncOrigin, props, services }: Controller):
   unwrap(await services.models.RequestedCardWrite.ask(props.id, identifiersSyncOrigin));
 }
 
-/** Unless it has been asked for again meanwhile. */
+/** Forgets it, unless it has been asked for again meanwhile. */
 export async function forgetRequest({ pendingIdentifiersSync, props, services }: Controller): Promise<void> {
   if (!pendingIdentifiersSync) unwrap(await services.models.RequestedCardWrite.end(props.id));
 }

@@ -24,7 +24,7 @@ export function syncGenericInfoTask(
     const read = await readInfoBatch(props.idOnBus, isHighestFirst, bus.header, bus.line);
     if (!isOk(read)) return giveUp(controller, read);
 
-    // Before the mode zones: one that comes online has to get them.
+    // This comes before the mode zones: one that comes online has to get them.
     controller.setOnlineState();
     const { year, month, day, hours, minutes, seconds } = read.data.time;
     const stamp = Date.UTC(year, month, day, hours, minutes, seconds);

@@ -82,15 +82,12 @@ export async function syncShceduleThread(
 }
 
 /** Nothing for a door without a zone. */
-export async function readZoneHours({
-  props,
-  services,
-}: Controller): Promise<readonly ZonePeriod[] | undefined> {
+async function readZoneHours({ props, services }: Controller): Promise<readonly ZonePeriod[] | undefined> {
   return found(await services.models.Controller.getTimePeriods(props.id));
 }
 
 /** Writes the hours of a zone in their order: the mask of a card counts them so. Those that are there stay. */
-export async function writePeriodToController(
+async function writePeriodToController(
   controller: Controller,
   bus: Bus,
   periods: readonly ZonePeriod[],

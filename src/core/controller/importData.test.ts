@@ -219,6 +219,8 @@ test("a door where people pass all the time is read back up to the beginning, an
   const { id } = controller.props;
   const passages = setInterval(() => simulated.badge("0A0A01", "in"), 100);
   const read = async (options: object) => {
+    // It may be getting its hours.
+    await vi.waitFor(() => expect(controller.busy).toBeNull(), 8000);
     const queued = converter.commands.queueControllerMaintenance(id, "import", options);
     expect(queued).toMatchObject({ status: "OK" });
     await vi.waitFor(() => expect(controller.maintenance).toBeUndefined(), 8000);

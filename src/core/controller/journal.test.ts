@@ -331,6 +331,30 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(1);
     });
 
+    test.each(["05120930", "05220930"])(
+      "is heard though the clocks have jumped, to %s at its time",
+      async (time) => {
+        await read();
+        record(`26 0303 ${time} 10`);
+        await read();
+        await read();
+        await read();
+        expect(alarms).toHaveLength(1);
+      },
+    );
+
+    test("of long ago isn't heard when a false answer leads to its record", async () => {
+      record("26 0303 05120930 10", "26 0002 05120930 20", "0C 0000 at 11");
+      registers().writeUInt16BE(0, 8);
+      await read();
+      registers().writeUInt16BE(8, 8);
+      await read();
+      registers().writeUInt16BE(0, 8);
+      await read();
+      await read();
+      expect(alarms).toEqual([]);
+    });
+
     test("raises one alarm, although a load of the database has its record read again", async () => {
       record("26 0303 at 09", "26 0002 at 10");
       await read();

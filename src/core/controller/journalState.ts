@@ -32,7 +32,7 @@ export class JournalState {
     private readonly controller: Controller,
     /** The last record that was read. If another one stands in its cell now, the ring has gone round without us. */
     public last: KnownEvent | undefined,
-    /** Of a read-back: up to this place of the ring its records are from before those that we had. */
+    /** Where a read-back ends: up to this place of the ring its records are from before those that we had. */
     public pastEnd: number | undefined,
   ) {
     this.store = new JournalStore(controller);

@@ -20,12 +20,12 @@ export interface PreparedEvent extends IncomingEvent {
   type: ControllerEvent["type"];
   addrInBank: number;
   flags: number;
-  /** Where the controller keeps the card, in bytes from the first one. Nothing of a card that it doesn't know. */
+  /** Where the controller keeps the card, in bytes from the first one. A card that it doesn't know has no place. */
   cardOffset: number | undefined;
 }
 
 /** Events that were read together. */
-export interface JournalPart {
+interface JournalPart {
   events: PreparedEvent[];
   /** Where the journal goes on behind them. */
   to: number;

@@ -12,6 +12,7 @@ import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
+import { bringBackStrayCards } from "./strayCards.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
 const log = new ModuleLog("CONTROLLER_MANAGER");
@@ -21,10 +22,10 @@ export type AddedController = NewController & { modePeriods?: Partial<ModePeriod
 
 /** The controllers of one converter: those of the system, and those that a scan has found. */
 export class ControllerManager {
-  /** By id. */
+  /** All of them by their ids. */
   readonly listMap = new Map<number, Controller>();
   private cursor: IterableIterator<Controller> | undefined;
-  /** By the scans of the bus as it is connected now. */
+  /** What the scans have found on the bus as it is connected now. */
   private found: readonly ScanRecord[] = [];
   /** Whatever reads the tables and then changes the list waits for its turn. */
   private readonly turns = new Turns();
@@ -83,6 +84,8 @@ export class ControllerManager {
     this.traceSize("previous");
     const isFoundAnew = (old: ScanRecord) => found.some(({ idOnBus }) => idOnBus === old.idOnBus);
     this.found = [...this.found.filter((old) => !isFoundAnew(old)), ...found];
+    for (const { idOnBus, passport } of found)
+      if (isOk(passport)) bringBackStrayCards(this.listMap.values(), idOnBus, passport.data);
     const strangers = mergeScan([...this.listMap.values()], found);
     await this.countCards();
     if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));

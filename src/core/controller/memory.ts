@@ -32,7 +32,7 @@ export const FIRE_MODE_ADDRESS = 0x0015;
 const MEMORY_END = 0x10000;
 
 /** Bytes that one command moves at most. */
-export const MAX_PACKET_SIZE = 96;
+const MAX_PACKET_SIZE = 96;
 
 /** Reads up to 96 bytes. `answerOf` finds them in the reply; whether all have come is for the caller to check. */
 export async function readMemory(

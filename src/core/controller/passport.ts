@@ -13,7 +13,7 @@ const SHORTEST = 17;
 const LONG_SERIAL_TYPES = ControllerWebInterfaceTypes;
 const LONG_SERIAL_STEP = 1_000_000;
 
-/** By the memory codes of short replies and of long ones. */
+/** What the memory codes of short replies and of long ones stand for. */
 const CELLS = [2048, 4096, 8192, 512];
 const EXTENDED_CELLS = [undefined, 512, 1024, 2048, 4096];
 const MOST_CELLS = 8192;

@@ -20,7 +20,7 @@ export interface PendingAction extends CardAction {
   lacksCell?: boolean;
 }
 
-/** As it is stored, with the row of its card. */
+/** An action as it is stored, with the row of its card. */
 export interface StoredAction {
   id: number;
   identifierId: number;
@@ -83,13 +83,16 @@ export class IdentifiersSmartSyncStorageClass {
 
   /** Stores them. The latest of a card takes the place of what waited for it. */
   pushBatch(actions: readonly CardAction[]): Promise<void> {
-    return this.inTurn(async () => {
-      const { props, services } = this.controller;
-      const ids = await storeCardActions(services.models, props.id, actions);
-      for (const action of actions) {
-        const id = ids.get(action.idClass.props.id);
-        if (id !== undefined) this.actionList.set(id, { ...action, id });
-      }
+    return this.inTurn(() => this.store(actions));
+  }
+
+  /** The same for what was worked out when only `former` waited: whatever has come for a card since is newer. */
+  pushLate(actions: readonly CardAction[], former: readonly PendingAction[]): Promise<void> {
+    return this.inTurn(() => {
+      const known = new Set(former);
+      const since = this.list().filter((action) => !known.has(action));
+      const newer = new Set(since.map(({ idClass }) => idClass.props.id));
+      return this.store(actions.filter(({ idClass }) => !newer.has(idClass.props.id)));
     });
   }
 
@@ -141,6 +144,15 @@ export class IdentifiersSmartSyncStorageClass {
     this.unreadable = [];
   }
 
+  private async store(actions: readonly CardAction[]): Promise<void> {
+    const { props, services } = this.controller;
+    const ids = await storeCardActions(services.models, props.id, actions);
+    for (const action of actions) {
+      const id = ids.get(action.idClass.props.id);
+      if (id !== undefined) this.actionList.set(id, { ...action, id });
+    }
+  }
+
   /** Whoever works out their access has to be there. */
   private get canReplace(): boolean {
     return this.unreadable.length > 0 && this.controller.services.makeCardList !== undefined;
@@ -157,7 +169,7 @@ export class IdentifiersSmartSyncStorageClass {
   }
 }
 
-/** For a controller that isn't there to queue them. */
+/** Stores them for a controller that isn't there to queue them. */
 export async function storeCardActions(
   { ControllerAction }: Models,
   controllerId: number,

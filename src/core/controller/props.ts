@@ -26,7 +26,7 @@ type StoredModes = Pick<ModeValues, "blockMode" | "fireMode" | "securMode">;
 
 /** The stored properties of a controller. */
 export class ControllerProps {
-  /** Of its row; one that a scan has found has a temporary one. */
+  /** The id of its row. One that a scan has found has a temporary one. */
   readonly id: number;
   state: string | null | undefined;
   name: string | null | undefined;

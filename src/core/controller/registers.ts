@@ -21,7 +21,7 @@ import {
 } from "./memory.ts";
 import type { Line, LockTimes, ModeValues } from "./types.ts";
 
-/** None while a controller isn't on the bus. */
+/** A controller that isn't on the bus has none. */
 type BusAddress = number | null;
 
 const WRITTEN = "Write memory block done successfully";
@@ -198,7 +198,7 @@ function readClock(bytes: Buffer) {
 
 export interface WorkBlock extends JournalRegisters {
   time: ReturnType<typeof readClock>;
-  /** For `parseModeInfo`. */
+  /** `parseModeInfo` takes it apart. */
   mode: number;
 }
 

@@ -10,7 +10,7 @@ import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
 
 /** The cards in a controller whose time is over, or whose owners are under a lock period. */
 export class DeleteCardsClass {
-  /** By id, with the time at which the controller refused to clear them. */
+  /** The ids of the cards, with the time at which the controller refused to clear them. */
   private readonly cardsForDelete = new Map<number, number | undefined>();
 
   isReady(): boolean {

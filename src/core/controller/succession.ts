@@ -32,7 +32,7 @@ export async function takeOverDoor(controller: Controller, former: ControllerRow
   invokeSyncIdentifiers(controller, undefined, CORE);
 }
 
-/** As the former device has told them last. This one has yet to take them. */
+/** The times that the former device has told last. This one has yet to take them. */
 async function lockTimesOf({ services }: Controller, { id: controllerId }: ControllerRow) {
   const stored = await services.models.LockTime.table.findOne({ controllerId });
   if (!stored) return undefined;

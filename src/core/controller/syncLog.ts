@@ -4,7 +4,7 @@ import type { SyncOrigin } from "./cardWork.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
-/** Of what the server does by itself. */
+/** The origin of what the server does by itself. */
 export const CORE: SyncOrigin = { mode: "AUTO", user: "core" };
 
 /** Adds a row to the history of a controller. Nobody waits for it, and nothing fails with it. */
@@ -24,7 +24,7 @@ export function writeSyncLog(
 }
 
 /** What became of a writing of changed cards. */
-export interface Counts {
+interface Counts {
   written: number;
   deleted: number;
   failed: number;

@@ -3,7 +3,7 @@ import type { Controller } from "./types.ts";
 const CARD = "0000001A2B3C";
 const TYPE = { code: 2 };
 
-/** For trials without doors: a card at either side every `TEST_ACCSESS_EVENT_INTERVAL` milliseconds. */
+/** Shows a card at either side every `TEST_ACCSESS_EVENT_INTERVAL` milliseconds, for trials without doors. */
 export function startTestEvents(controller: Controller): NodeJS.Timeout | undefined {
   const interval = Number(process.env.TEST_ACCSESS_EVENT_INTERVAL);
   if (!(interval > 0)) return undefined;

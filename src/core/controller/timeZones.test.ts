@@ -26,17 +26,21 @@ test("writes zones into their slots, in every bank", async () => {
   await write(3, line);
   await write(2, line, true, true);
   expect(line.requests.map(({ payload }) => payload.subarray(0, 5).toString("hex"))).toEqual([
-    ...["00a0080078", "00a0080080", "00a0080088"],
-    ...["00a0080068", "00a0080070", "01a0080068", "01a0080070"],
+    "00a0080078",
+    "00a0080080",
+    "00a0080088",
+    "00a0080068",
+    "00a0080070",
+    "01a0080068",
+    "01a0080070",
   ]);
 });
 
 test("goes on after a failed write and reports it", async () => {
   const result = await write(3, lineAnswering("55", "00", "55"));
   expect(result).toMatchObject({ status: "ERROR", message: "Has errors when writing" });
-  expect((result.data as { status: string }[]).map(({ status }) => status)).toEqual([
-    ...["OK", "ERROR_INVALID_HANDLE", "OK"],
-  ]);
+  const statuses = (result.data as { status: string }[]).map(({ status }) => status);
+  expect(statuses).toEqual(["OK", "ERROR_INVALID_HANDLE", "OK"]);
 });
 
 test("refuses a list that doesn't fit", async () => {

@@ -18,7 +18,7 @@ export interface Bus {
 export interface ControllerServices {
   readonly models: Models;
   readonly accessGate: AccessGateWayClass;
-  /** For the writes of all cards that nobody gave a list for; none before the first access rules are built. */
+  /** Serves the writes of all cards that nobody gave a list for. Before the first access rules are built there is none. */
   makeCardList?: MakeCardList;
 }
 
@@ -36,7 +36,7 @@ export interface Passport {
   lastReadAddress: number;
 }
 
-export interface PassportFlags {
+interface PassportFlags {
   /** Card cells of 4 bytes instead of 8. */
   isDoubleMode: boolean;
   isWeigandMode: boolean;
@@ -46,7 +46,7 @@ export interface PassportFlags {
   hasNewEvents: boolean;
 }
 
-export interface PassportSubFlags {
+interface PassportSubFlags {
   hasBlockMode: boolean;
   hasDoubleTimezones: boolean;
   hasDoubleCards: boolean;
@@ -82,7 +82,7 @@ export const REPAIR_TIME_MS = Number(process.env.REPAIR_TIME_MS) || 10_000;
 
 export type { Controller } from "./controller.ts";
 export type { ControllerModes, ModeValues } from "./modes.ts";
-export type { ControllerFields, ControllerProps } from "./props.ts";
+export type { ControllerProps } from "./props.ts";
 
 /** Values and names are the same: they are shown, stored and compared as text. */
 export const ControllerConnSt = {
@@ -128,7 +128,7 @@ export interface ZoneDescription {
   days?: number | null;
   from: string;
   to: string;
-  /** Of the controller within the zone; only the mode zones have it. */
+  /** The mode of the controller within the zone. Only the mode zones have it. */
   mode?: number | null;
 }
 

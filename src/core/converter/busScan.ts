@@ -59,8 +59,9 @@ export class BusScan {
     }
   }
 
+  /** Each passport once: by the next time another device can sit there. */
   private tellControllers(): void {
     const { controllersManager } = this.converter;
-    log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([...this.found]));
+    log.watch(SUB_MODULE, controllersManager.syncControllerListByScan(this.found.splice(0)));
   }
 }

@@ -3,11 +3,11 @@ import type { FirmwareRefusal } from "../firmwareRefusal.ts";
 /** Where the latest firmware update of the server stands, or why it was refused. */
 export interface FirmwareProgress {
   status: "progress" | "ok" | "error";
-  /** None with an error. */
+  /** An error has none. */
   percent: number | null;
-  /** Of the device itself; "-" when it isn't known. */
+  /** That of the device itself; "-" when it isn't known. */
   serial: string;
-  /** Through which the update goes. */
+  /** The converter through which the update goes. */
   converterId: number;
   /** What was wrong. */
   message: string;
@@ -31,8 +31,5 @@ export function firmwareSetResult(
   message = "",
   refusal?: FirmwareRefusal,
 ): void {
-  firmwareGlobal.result = {
-    ...{ status, percent, serial: String(serial ?? "-"), converterId, message },
-    refusal,
-  };
+  firmwareGlobal.result = { status, percent, serial: String(serial ?? "-"), converterId, message, refusal };
 }

@@ -1,4 +1,5 @@
 import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
+import { ConnectionError } from "sequelize";
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -38,6 +39,7 @@ onBothEngines((database) => {
   let zoneId: number;
 
   afterEach(async () => {
+    vi.restoreAllMocks();
     await converter.dispose();
     await site.stop();
     const { Converter, Entity, Identifier, ControllerSyncLog } = database.models;
@@ -143,11 +145,11 @@ onBothEngines((database) => {
 
   test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
     await drive({});
-    const [former, next] = await cards(2);
-    if (!former || !next) throw new Error("No cards");
-    zone = [former];
+    const [next, first, ...others] = await cards(150);
+    if (!next || !first) throw new Error("No cards");
+    zone = [first, ...others];
     push(4682);
-    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(former.props.id)).toBe(true));
+    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(first.props.id)).toBe(true));
     zone = [next];
     requests.pushAgain(door(4682).props.id);
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
@@ -473,6 +475,41 @@ onBothEngines((database) => {
     },
   );
 
+  test("controllers that have changed places have their own cards in the end, whatever went to the other one", async () => {
+    await drive({}, {});
+    const all = await cards(10);
+    const [taken, given] = [all[5], all[9]];
+    if (!taken || !given) throw new Error("No cards");
+    const zones = new Map([
+      [4682, all.slice(0, 5)],
+      [4683, all.slice(5, 9)],
+    ]);
+    requests.repeatPushes(async (id) => {
+      const [, own] = [...zones].find(([serial]) => door(serial).props.id === id) ?? [];
+      return ok("OK", own ?? []);
+    });
+    const isWritten = async () => {
+      const { ControllerAction, RequestedCardWrite } = database.models;
+      for (const { table } of [ControllerAction, RequestedCardWrite]) expect(await table.count()).toBe(0);
+    };
+    for (const [serial, own] of zones) await change(serial, ...own);
+    await waitUntil(isWritten);
+
+    const [one, other] = [site.controller(4682), site.controller(4683)];
+    [one.address, other.address] = [other.address, one.address];
+    await change(4682, given);
+    await change(4683, removalOf(taken.props.id));
+    await waitUntil(isWritten);
+    zones.set(4682, [...all.slice(0, 5), given]);
+    zones.set(4683, all.slice(6, 9));
+    const { now } = Date;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + 5000);
+    await waitUntil(() => {
+      for (const [serial, own] of zones) expect(numbersIn(serial).sort()).toEqual(numbersOf(...own));
+    });
+    await waitUntil(isWritten);
+  });
+
   test("a cell that the converter answers with an error keeps nobody else out", async () => {
     await drive({});
     site.controller(2).wornCells.add(3);
@@ -486,6 +523,37 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await history()).toContain("ERROR ann"));
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(9));
     expect(door(4682).status).toBe("ONLINE");
+  });
+
+  test("a database that is away for a while keeps no card out of a door that gets all of them", async () => {
+    await drive({});
+    zone = await cards(250);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
+    const away = vi
+      .spyOn(database.models.connection.sequelize, "query")
+      .mockRejectedValue(new ConnectionError(new Error("Nobody is there")));
+    await delay(1000);
+    away.mockRestore();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(...zone)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
+  test("a card that is given back while all are written stays, though its cell couldn't be cleared before", async () => {
+    await drive({});
+    const [back, ...others] = await cards(150);
+    if (!back) throw new Error("No card");
+    await change(4682, back);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(back)));
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
+    zone = others;
+    site.fault("refused", { times: 6 });
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
+    await change(4682, back);
+    await waitUntil(async () => expect(await history()).toContain("ERROR ann"));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(back, ...others));
   });
 
   test("what waits with damaged texts is worked out anew", async () => {

@@ -34,9 +34,10 @@ test("gives back long lists row by row, whatever their texts hold", async () => 
     const dump = await open(`\uFEFF ${JSON.stringify(content, null, indent)}\r\n`);
     expect(await rowsOf(dump, "Employee")).toEqual(content.Employee);
     expect(await rowsOf(dump, "User")).toEqual(content.User);
-    expect(["Employee", "User", "Empty", "Text", "version", "Other"].map((name) => dump?.has(name))).toEqual([
-      ...[true, true, false, false, false, false],
-    ]);
+    const tables = ["Employee", "User", "Empty", "Text", "version", "Other"].filter((name) =>
+      dump?.has(name),
+    );
+    expect(tables).toEqual(["Employee", "User"]);
     expect(["Employee", "Numbers"].map((name) => dump?.isOfRecords(name))).toEqual([true, false]);
   }
 });

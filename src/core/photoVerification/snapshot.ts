@@ -28,7 +28,20 @@ export function snapshotOf(employee: EmployeeRow, passage: Passage): FVSnaphot {
   const { fullName, shortName, sex, personalNumber, description, comment, imgDist, position } = employee;
   const { department, workZone, identifier, time, instant, direction, type: directionType } = passage;
   return {
-    ...{ fullName, shortName, sex, personalNumber, description, comment, imgDist, department, workZone },
-    ...{ position, identifier, time, instant, direction, directionType },
+    fullName,
+    shortName,
+    sex,
+    personalNumber,
+    description,
+    comment,
+    imgDist,
+    department,
+    workZone,
+    position,
+    identifier,
+    time,
+    instant,
+    direction,
+    directionType,
   };
 }

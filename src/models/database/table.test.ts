@@ -153,7 +153,8 @@ onBothEngines((database) => {
     const query = { limit: 1, offset: 0, order: [["name", "desc"]], whereLike: "north\\" };
     const sortable = { name: "name" } as const;
     expect(await table.page(query, sortable, { address: line.address })).toMatchObject({
-      ...{ recordsTotal: 3, recordsFiltered: 2 },
+      recordsTotal: 3,
+      recordsFiltered: 2,
       data: [{ name: "north\\2" }],
     });
     const order = [

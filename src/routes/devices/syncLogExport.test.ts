@@ -42,14 +42,17 @@ test("the history as a workbook tells what each row has to tell", async () => {
   expect(sheet.name).toBe("Synchronization history");
   expect(titles?.slice(5, 8)).toEqual(["Event", "Cards to write", "Written"]);
   const start = ["05.03.2024 14:07:09", "Gate", "4682"];
+  const noFigures = ["", "", "", "", ""];
   expect(lines).toEqual([
+    [...start, "Manual", "root", "Done", ...noFigures, "Schedule: 3/3; Preparation: 1/1; Writing: 10/10", ""],
     [
-      ...[...start, "Manual", "root", "Done", "", "", "", "", ""],
-      ...["Schedule: 3/3; Preparation: 1/1; Writing: 10/10", ""],
-    ],
-    [
-      ...[...start, "Manual", "root", "Error", "", "", "", "", ""],
-      ...["Preparation: 1/1", "Preparation: HAVE_NOT_FLAGS; gone"],
+      ...start,
+      "Manual",
+      "root",
+      "Error",
+      ...noFigures,
+      "Preparation: 1/1",
+      "Preparation: HAVE_NOT_FLAGS; gone",
     ],
     [...start, "Automatic", "system", "Changed cards written", "", 2, 1, 0, "", "", ""],
     [...start, "Manual", "root", "Put off: no connection", "", "", "", "", "OFFLINE", "", ""],

@@ -132,10 +132,8 @@ test("only what was sent is in the record, which can be laid over a stored one",
   const fields = { name: text, comment: optional(orNull(text)), rate: optional(decimal) };
   const sent = recordOf({ name: "A", comment: null, id: 7 }, fields, "ERROR");
   expect(sent).toEqual({ name: "A", comment: null });
-  const merged: { name: string; comment: string | null; rate: number } = {
-    ...{ name: "B", comment: "", rate: 5 },
-    ...sent,
-  };
+  const stored = { name: "B", comment: "", rate: 5 };
+  const merged: { name: string; comment: string | null; rate: number } = { ...stored, ...sent };
   expect(merged).toEqual({ name: "A", comment: null, rate: 5 });
   expect(() => recordOf({}, fields, "NO_ARGUMENTS_ERROR")).toThrow(
     expect.objectContaining({ outcome: { key: "NO_ARGUMENTS_ERROR" } }),

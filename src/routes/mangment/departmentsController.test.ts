@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { serveApi } from "../../../test/support/api.ts";
+import { noHours } from "../../../test/support/hours.ts";
 import { insertSite } from "../../../test/support/site.ts";
 import { models } from "../../models/index.ts";
 
@@ -19,14 +20,10 @@ beforeEach(() => {
   api.journal.length = 0;
 });
 
-/** Of the site: the office, in which Anna works. */
+/** Anna works in the office, and Boris is added to the site. */
 const [OFFICE, ANNA, BORIS] = [1, 1, 2];
 
-const hours = {
-  ...{ dayStartTime: 32_400_000, dayEndTime: "64800000", lunchStartTime: 0, lunchEndTime: 0 },
-  ...{ shortDay: 0, shortDayEndTime: 0, startEarly: 0, startLate: 0, endEarly: 0, endLate: 0 },
-  outOfOffice: 0,
-};
+const hours = { ...noHours, dayStartTime: 32_400_000, dayEndTime: "64800000" };
 const personalSettings = { accessType: "allow", workZone: "no", access: "ever" };
 const form = { name: "Shop", comment: "", parentId: "1", isFlexitime: false, ...hours, personalSettings };
 
@@ -42,10 +39,14 @@ test("a department is made, edited and deleted", async () => {
   const path = `/department/${id}`;
   const own = { ...form, parentId: `${id}`, name: "Moved" };
   expect(await api.send("PUT", path, own)).toMatchObject({
-    ...{ status: 500, messageCode: "DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT", data: {} },
+    status: 500,
+    messageCode: "DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT",
+    data: {},
   });
   expect(await api.send("PUT", path, { name: "Store" })).toMatchObject({
-    ...{ status: 200, messageCode: "DEPARTMENT_UPDATE_OK", data: {} },
+    status: 200,
+    messageCode: "DEPARTMENT_UPDATE_OK",
+    data: {},
   });
   const department = { id, name: "Store", parentId: OFFICE, parameters: [{ accessTypeSource: "ever" }] };
   expect(await api.send("GET", path)).toMatchObject({
@@ -72,10 +73,12 @@ test("no department drops out of the tree, below itself or below one that is gon
     [data.id, 777],
   ])
     expect(await api.send("PUT", `/department/${id}`, { parentId })).toMatchObject({
-      ...{ status: 500, messageCode: "DEPARTMENT_UPDATE_ERROR_INVALID_DATA" },
+      status: 500,
+      messageCode: "DEPARTMENT_UPDATE_ERROR_INVALID_DATA",
     });
   expect(await api.send("POST", "/department", { ...form, name: "Lost", parentId: 777 })).toMatchObject({
-    ...{ status: 500, messageCode: "DEPARTMENT_ADD_ERROR_INVALID_DATA" },
+    status: 500,
+    messageCode: "DEPARTMENT_ADD_ERROR_INVALID_DATA",
   });
   expect(await api.send("GET", "/departments")).toEqual(before);
   await api.send("DELETE", `/department/${data.id}`);
@@ -102,7 +105,8 @@ test("the editor finds members and everybody else, page by page", async () => {
   });
   const selectedEmployees = [ANNA, String(BORIS)];
   expect(await ask("get", { selectedEmployees, offset: 1 })).toMatchObject({
-    ...{ messageCode: "EMLOYEE_FOR_DEPARTMENT_EDIT_GET_OK", data: { recordsQty: 2, records: [boris] } },
+    messageCode: "EMLOYEE_FOR_DEPARTMENT_EDIT_GET_OK",
+    data: { recordsQty: 2, records: [boris] },
   });
   expect(await ask("get", { selectedEmployees, whereLike: "BERG" })).toMatchObject({
     data: { recordsQty: 1 },

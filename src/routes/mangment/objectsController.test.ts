@@ -26,7 +26,11 @@ beforeEach(() => {
 
 const hour = 3_600_000;
 const week = Array.from({ length: 7 }, (_, index) => ({
-  ...{ number: index + 1, days: 127, from: 8 * hour, to: 17 * hour, active: index === 0 },
+  number: index + 1,
+  days: 127,
+  from: 8 * hour,
+  to: 17 * hour,
+  active: index === 0,
 }));
 
 /** The office lies in the yard, and the door belongs to the office. */
@@ -51,7 +55,11 @@ test("a zone is added with its hours and doors, and a save without changes write
     { controllers: [{ id: String(DOOR) }], timeZones: week },
   );
   expect(await read(id)).toMatchObject({
-    ...{ name: "Lab", comment: "", rate: 1234.57, parentId: YARD, state: 1 },
+    name: "Lab",
+    comment: "",
+    rate: 1234.57,
+    parentId: YARD,
+    state: 1,
     controllers: [{ id: DOOR, converter: { name: "Gate" } }],
     periods: week.map(({ number }) => ({ number, from: "08:00", to: "17:00", active: number === 1 })),
   });

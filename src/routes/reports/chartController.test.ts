@@ -29,7 +29,9 @@ beforeAll(async () => {
 
 const choose = (body: object, span = `from/${FIRST}/to/${FIRST + 3 * DAY - 1}`) =>
   api.send<ChartChoices>("POST", `/reports/charts/department/0/${span}`, {
-    ...{ chartType: "BY_ENTITYS_ONE_EMPLOYEE", selectedPersons: [], ...body },
+    chartType: "BY_ENTITYS_ONE_EMPLOYEE",
+    selectedPersons: [],
+    ...body,
   });
 
 test("the screen learns whose days it can ask for, and which", async () => {
@@ -79,7 +81,10 @@ test("the chart of a day shows where somebody was and when", async () => {
     employeeFullInfo: { id: 1, fullName: "Anna Berg", shortName: "" },
     entitysInfo: { 1: { name: "Office", color: null } },
     historyByEvents: {
-      ...{ firstEventTime: from, firstEventInsideTime: from, lastEventTime: to, lastEventOutsideTime: to },
+      firstEventTime: from,
+      firstEventInsideTime: from,
+      lastEventTime: to,
+      lastEventOutsideTime: to,
       periodsByEntity: { 1: [[from, to]] },
     },
     params: { fromDate: FIRST, toDate: FIRST + DAY, sEmployee: [1], sEntitys: [], sControllers: [1] },
@@ -107,7 +112,9 @@ const rangesOf = (department: number, body: object) => {
   const span = `from/${FIRST}/to/${FIRST + 2 * DAY}`;
   const calendar = [FIRST, FIRST + DAY];
   return api.send<RangesChart>("POST", `/reports/chart/ranges/department/${department}/${span}`, {
-    ...{ calendar, utcOffset: 180, ...body },
+    calendar,
+    utcOffset: 180,
+    ...body,
   });
 };
 
@@ -123,10 +130,12 @@ test("the ranges chart shows between which times the members of a department cam
   const none = [null, null];
   expect(data.employeesInfo).toMatchObject({
     0: {
-      ...{ fullName: "Anna Berg", workZones: [] },
+      fullName: "Anna Berg",
+      workZones: [],
       periodRanges: {
         strickly: {
-          ...{ enters: [at("08:00"), at("08:30")], exits: [at("17:00"), at("18:00")] },
+          enters: [at("08:00"), at("08:30")],
+          exits: [at("17:00"), at("18:00")],
           work: [at("08:30"), at("17:00")],
         },
       },
@@ -145,7 +154,8 @@ test("the ranges chart shows between which times the members of a department cam
     data: { employeesInfo: { 0: { periodRanges: {} }, 1: {} } },
   });
   expect(await rangesOf(77, {})).toMatchObject({
-    ...{ status: 200, data: { department: {}, employeesInfo: {}, prms: {} } },
+    status: 200,
+    data: { department: {}, employeesInfo: {}, prms: {} },
   });
   expect(await rangesOf(1, { calendar: [] })).toMatchObject({ messageCode: "ERROR_INVALID_PARAMETER" });
   api.journal.length = 0;

@@ -86,24 +86,14 @@ test("the workbook has all rows of the filter that a cookie brings", async () =>
     return api.root.send("GET", `/reports/xlsx/movements/${path}`, undefined, headers);
   };
   const { Перемещения: rows } = await sheetsOf((await download({})).body);
-  expect(rows).toEqual([
-    [
-      ...["ВРЕМЯ", "КОНТРОЛЛЕР", "ВХОД И ВЫХОД", "Проход", "Из зоны", "В зону", "КАРТА"],
-      ...["Отдел", "Сотрудник", "Событие"],
-    ],
-    [
-      ...["05.03.2024 12:00:00", " G1[100]", "Вход", "-", "Yard", "Office", "123456"],
-      ...["Office", "Anna Berg", "Ключ найден, дверь открыта"],
-    ],
-    [
-      ...["05.03.2024 11:59:59", undefined, "Выход", "-", "Yard", "Нет информации", "123456"],
-      ...["Workshop", "Boris Zorn", "Проход состоялся"],
-    ],
-    [
-      ...["05.03.2024 11:59:58", undefined, "Вход", "-", "-", "-", undefined],
-      ...[undefined, undefined, "Ключ найден, дверь открыта"],
-    ],
-  ]);
+  const cellsOf = (row: string) => row.split("|").map((cell) => cell || undefined);
+  const expected = [
+    "ВРЕМЯ|КОНТРОЛЛЕР|ВХОД И ВЫХОД|Проход|Из зоны|В зону|КАРТА|Отдел|Сотрудник|Событие",
+    "05.03.2024 12:00:00| G1[100]|Вход|-|Yard|Office|123456|Office|Anna Berg|Ключ найден, дверь открыта",
+    "05.03.2024 11:59:59||Выход|-|Yard|Нет информации|123456|Workshop|Boris Zorn|Проход состоялся",
+    "05.03.2024 11:59:58||Вход|-|-|-||||Ключ найден, дверь открыта",
+  ];
+  expect(rows).toEqual(expected.map(cellsOf));
   const filter = {
     departmentId: 1,
     includeSubDepartments: true,

@@ -29,7 +29,9 @@ const journalled = () => api.journal.splice(0).map(({ messageKey }) => messageKe
 
 test("a report about nobody isn't found, and an impossible one is refused at once", async () => {
   expect(await ask(request)).toMatchObject({
-    ...{ status: 404, messageCode: "REPORTS_TIMESHEET_GET_ERROR_NOT_FOUND", data: {} },
+    status: 404,
+    messageCode: "REPORTS_TIMESHEET_GET_ERROR_NOT_FOUND",
+    data: {},
   });
   const refused = { status: 500, messageCode: "REPORTS_TIMESHEET_GET_ERROR_INVALID_PARAMETER" };
   const forever = "/reports/timesheet/department/0/from/0/to/8640000000000000";
@@ -44,8 +46,11 @@ test("who has passed no door has empty totals, and who was on leave the days of 
   const totals = { stricly: null, floating: null, overhours: 0, imperfections: 0 };
   const inTotal = { ...totals, lateness: 0, earlyDepartures: 0 };
   const employeeInfo = {
-    ...{ id: 1, fullName: "Anna Berg", department: "Office" },
-    ...{ rateForHour: null, employeesVisitedEntitys: [] },
+    id: 1,
+    fullName: "Anna Berg",
+    department: "Office",
+    rateForHour: null,
+    employeesVisitedEntitys: [],
   };
   const anna = { employeeInfo, inTotal, average: totals };
   const { data } = await ask(request);

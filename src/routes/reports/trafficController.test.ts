@@ -19,10 +19,9 @@ beforeAll(async () => {
 
 async function traffic(query: string) {
   const { data } = await api.send<TrafficReport>("GET", `/reports/traffic/from/10/to/20?${query}`);
-  const counts = data.result.map(({ entity, outside, inside, button }) => [
-    ...[entity.id, outside, inside, button],
-  ]);
-  return { counts, total: data.recordsTotal };
+  const { result, recordsTotal: total } = data;
+  const counts = result.map(({ entity, outside, inside, button }) => [entity.id, outside, inside, button]);
+  return { counts, total };
 }
 
 test("a site without zones has no traffic", async () => {
@@ -35,24 +34,18 @@ test("passes and buttons are counted for each zone, and removed zones are shown 
   const record = { number: 1, employeeId: null };
   await models.AccessGateWayEvent.table.insertAll(
     [
-      ...[
-        [1, 10, UNLOCKED, 0],
-        [1, 20, UNLOCKED, 0],
-        [1, 15, UNLOCKED, 1],
-        [1, 15, UNLOCKED, 2],
-      ],
-      ...[
-        [1, 9, UNLOCKED, 0],
-        [1, 21, UNLOCKED, 0],
-        [1, 15, PASSED, 0],
-        [1, 15, DENIED, 0],
-      ],
-      ...[
-        [2, 15, BUTTON, 1],
-        [2, 15, BUTTON, 0],
-        [4, 15, PASSED, 0],
-        [null, 15, UNLOCKED, 0],
-      ],
+      [1, 10, UNLOCKED, 0],
+      [1, 20, UNLOCKED, 0],
+      [1, 15, UNLOCKED, 1],
+      [1, 15, UNLOCKED, 2],
+      [1, 9, UNLOCKED, 0],
+      [1, 21, UNLOCKED, 0],
+      [1, 15, PASSED, 0],
+      [1, 15, DENIED, 0],
+      [2, 15, BUTTON, 1],
+      [2, 15, BUTTON, 0],
+      [4, 15, PASSED, 0],
+      [null, 15, UNLOCKED, 0],
     ].map(([entityId, time, type, direction]) => ({ ...record, entityId, time, type, direction }) as never),
   );
   const counts = [
@@ -64,21 +57,17 @@ test("passes and buttons are counted for each zone, and removed zones are shown 
   const pages = async (...queries: string[]) =>
     (await Promise.all(queries.map(traffic))).map(({ counts, total }) => [counts.length, total]);
   expect(await pages("offset=all&limit=1", "offset=20&limit=3", "offset=2&limit=2")).toEqual([
-    ...[
-      [3, 3],
-      [3, 3],
-      [1, 3],
-    ],
+    [3, 3],
+    [3, 3],
+    [1, 3],
   ]);
   expect(
     await pages("offset=0&limit=x", "offset=x&limit=2", "offset=-5&limit=2", "offset=0&limit=-5"),
   ).toEqual([
-    ...[
-      [0, 3],
-      [0, 3],
-      [2, 3],
-      [0, 3],
-    ],
+    [0, 3],
+    [0, 3],
+    [2, 3],
+    [0, 3],
   ]);
 
   const { body } = await api.root.get("/reports/xlsx/traffic/from/10/to/20");

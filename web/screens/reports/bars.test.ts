@@ -14,7 +14,7 @@ Object.assign(LANG_FILE, english);
 
 const DAY = Date.UTC(2025, 6, 1);
 
-/** Of "09:00-12:00", or of nothing. */
+/** The two times of a text like "09:00-12:00". An empty one has none. */
 function times(text: string): [number, number] | null {
   const [from = "", to = ""] = text.split("-");
   return text ? [timeOfDay(from), timeOfDay(to)] : null;
@@ -24,8 +24,10 @@ const barsOf = ({ labels, datasets }: Bars) =>
   Object.fromEntries(labels.map((label, row) => [label, datasets.map(({ data }) => data[row])]));
 
 const schedule = (from: string, to: string) => ({
-  ...{ dayStartTime: timeOfDay(from), dayEndTime: timeOfDay(to) },
-  ...{ lunchStartTime: timeOfDay("12:00"), lunchEndTime: timeOfDay("13:00") },
+  dayStartTime: timeOfDay(from),
+  dayEndTime: timeOfDay(to),
+  lunchStartTime: timeOfDay("12:00"),
+  lunchEndTime: timeOfDay("13:00"),
 });
 
 interface Day {
@@ -84,9 +86,7 @@ const rangesChart = (
 ) => ({ department: { shedule }, employeesInfo: { 0: { fullName: "Anna", periodRanges: { strickly } } } });
 
 test("by night the work is in two parts, that of the morning first", () => {
-  const ranges = {
-    ...{ enters: times("20:00-21:00"), work: times("21:00-06:30"), exits: times("06:30-07:00") },
-  };
+  const ranges = { enters: times("20:00-21:00"), work: times("21:00-06:30"), exits: times("06:30-07:00") };
   const bars = (chart: object) => barsOf(prepContractStructureForRangesChart(chart as RangesChart)).Anna;
   const expected: Bar[] = ["20:00-21:00", "00:00-06:30", "21:00-24:00", "06:30-07:00"].map(times);
   expect(bars(rangesChart(schedule("20:00", "07:00"), ranges))).toEqual(expected);

@@ -46,7 +46,8 @@ export function readFilter(): ReportParameters {
   const toDate = doorTimeOf(to.time ?? 0);
   const isTicked = (name: string) => find<HTMLInputElement>(`[name="${name}"]`, box).checked;
   return {
-    ...{ fromDate, toDate },
+    fromDate,
+    toDate,
     workZoneState: chosen("work-zone"),
     departmentId: departmentId(),
     includeSubDepartments: isIncludeSubDepartments(box),

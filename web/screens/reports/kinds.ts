@@ -34,14 +34,16 @@ const duration = (
   name: "stricly" | "floating" | "imperfections" | "overhours",
   withoutIt = durationText(0),
 ): Kind => ({
-  ...{ type: name, title: name },
+  type: name,
+  title: name,
   day: ({ [name]: time }) => (time == null ? withoutIt : durationText(time)),
   average: ({ [name]: time }) => durationText(time ?? 0),
   total: ({ [name]: time }) => durationText(time ?? 0),
 });
 
 const violation = (type: string, name: "lateness" | "earlyDepartures"): Kind => ({
-  ...{ type, title: name },
+  type,
+  title: name,
   day: ({ [name]: time }) => (time == null ? NOTHING : doorClockText(time)),
   average: () => 0,
   total: ({ [name]: days }) => days ?? 0,
@@ -55,8 +57,10 @@ const pay = (type: string, title: Kind["title"], name: "stricly" | "floating"): 
 /** All kinds in the order of their lines. */
 export const kinds = [
   arrivals,
-  ...[duration("stricly"), duration("floating")],
-  ...[duration("imperfections", NOTHING), duration("overhours", NOTHING)],
+  duration("stricly"),
+  duration("floating"),
+  duration("imperfections", NOTHING),
+  duration("overhours", NOTHING),
   violation("lateness", "lateness"),
   violation("early-departures", "earlyDepartures"),
   pay("tariff-stricly", "tariffStrickly", "stricly"),

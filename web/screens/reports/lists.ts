@@ -139,7 +139,8 @@ export async function getAllEntitys(): Promise<void> {
 export async function getCntrls(): Promise<void> {
   const zones = entitys.chosen.join() || "all";
   const choiceOf = ({ id, name, serial }: ZoneController) => ({
-    ...{ id, text: `${name ?? "-"} s/n[${serial}]` },
+    id,
+    text: `${name ?? "-"} s/n[${serial}]`,
     chosenText: `${trunc(name ?? "-")} [${serial}]`,
   });
   await controllers.load<ZoneController>(

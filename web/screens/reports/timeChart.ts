@@ -64,18 +64,25 @@ function pullOptions(
     data: {
       labels,
       datasets: datasets.map((set) => ({
-        ...{ ...set, ...(isDark && lighterBlue(set)) },
-        ...{ borderWidth: 1, borderSkipped: false, minBarLength: 2, maxBarThickness: 28 },
+        ...set,
+        ...(isDark && lighterBlue(set)),
+        borderWidth: 1,
+        borderSkipped: false,
+        minBarLength: 2,
+        maxBarThickness: 28,
       })),
     },
     options: {
-      ...{ indexAxis: "y", animation: false, maintainAspectRatio: false },
+      indexAxis: "y",
+      animation: false,
+      maintainAspectRatio: false,
       scales: {
         y: {
           stacked: true,
           grid: { color: line },
           ticks: {
-            ...{ color: text, autoSkip: false },
+            color: text,
+            autoSkip: false,
             callback(place) {
               return trunc(labels[Number(place)] ?? "", this.chart.width < 600 ? 14 : 40);
             },
@@ -84,7 +91,9 @@ function pullOptions(
         x: { ...hours, grid: { color: line }, ticks: { ...ticks, stepSize: MILLISECONDS_IN_HOUR } },
         schedule: {
           ...hours,
-          ...{ axis: "x", position: "top", ticks },
+          axis: "x",
+          position: "top",
+          ticks,
           grid: { color: "rgba(171,171,171,1)", lineWidth: 1 },
           afterBuildTicks: (axis) => {
             axis.ticks = marks.map((value) => ({ value, major: true }));

@@ -1,9 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { lockDaysOf } from "./lockDays.ts";
 
-const [FIRST, SECOND, THIRD, FOURTH] = [1, 2, 3, 4].map((day) => Date.UTC(2024, 0, day)) as [
-  ...[number, number, number, number],
-];
+const january = (day: number) => Date.UTC(2024, 0, day);
+const [FIRST, SECOND, THIRD, FOURTH] = [january(1), january(2), january(3), january(4)];
 const HOUR = 3_600_000;
 
 test("leave is taken by the day at the doors, as far as the report goes", () => {
@@ -18,10 +17,8 @@ test("leave is taken by the day at the doors, as far as the report goes", () => 
   ];
   const lockDays = lockDaysOf(periods as never, new Map([[1, "V"]]), { fromDate: FIRST, toDate: FOURTH });
   expect(Array.from(lockDays, ([day, { abbrev }]) => [day, abbrev])).toEqual([
-    ...[
-      [SECOND, "V"],
-      [THIRD, "-"],
-      [FOURTH, "V"],
-    ],
+    [SECOND, "V"],
+    [THIRD, "-"],
+    [FOURTH, "V"],
   ]);
 });

@@ -81,8 +81,10 @@ test.each<
   const shift = new DayShiftClass(hours("08:00", "17:00", lunch || undefined), lunch !== "");
   const record = await recordOf(shift, [passes]);
   expect([record.floating, record.stricly, record.overhours, record.imperfections].map(inHours)).toEqual([
-    ...[floating, stricly],
-    ...[over, under],
+    floating,
+    stricly,
+    over,
+    under,
   ]);
 });
 
