@@ -2,7 +2,8 @@ import { html, nothing, render } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
 import { LatestAnswer } from "../runtime/latest.ts";
 import "./table.css";
-import { type Column, onRowClick } from "./table.ts";
+import { onRowClick } from "./rowClicks.ts";
+import type { Column } from "./table.ts";
 
 interface ShortTableOptions<Row> {
   columns: readonly Omit<Column<Row>, "name" | "isSortable">[];

@@ -11,6 +11,7 @@ import { ShowMessage } from "../runtime/messages.ts";
 import { QueryAjax, type RequestResult } from "../runtime/requests.ts";
 import { withNumbers } from "../runtime/text.ts";
 import { off } from "./off.ts";
+import { onRowClick } from "./rowClicks.ts";
 import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
@@ -77,20 +78,6 @@ type Answer<Row> = RequestResult<TableReply<Row> | Row[]>;
 export function markRefresh(button: HTMLElement, hasStopped: boolean): void {
   button.classList.toggle("is-stopped", hasStopped);
   button.ariaLabel = hasStopped ? LANG_FILE.dataTablesLanguage.sRefreshStopped : LANG_FILE.refresh;
-}
-
-/** Handles the buttons of a class in the rows of a table, with the record that their row shows at the click. */
-export function onRowClick<Row, Control extends HTMLElement>(
-  box: HTMLElement,
-  table: { rowOf(element: Element): Row | undefined },
-  button: string,
-  handle: (row: Row, control: Control) => unknown,
-): void {
-  box.addEventListener("click", ({ target }) => {
-    const clicked = (target as Element).closest<Control>(`.${button}`);
-    const row = clicked && table.rowOf(clicked);
-    if (row) handle(row, clicked);
-  });
 }
 
 /** A table whose records are searched, sorted and cut into pages by the server. */

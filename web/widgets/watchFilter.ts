@@ -3,7 +3,7 @@ import { render } from "lit-html";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { whileBusy } from "../runtime/busy.ts";
 import { readCookie, writeCookie } from "../runtime/cookies.ts";
-import { find } from "../runtime/dom.ts";
+import { find, onClick } from "../runtime/dom.ts";
 import { clearMarks, Form } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { ShowMessage } from "../runtime/messages.ts";
@@ -121,10 +121,8 @@ export class WatchFilter {
       ".j-filter-save": this.#save,
       ".j-filter-apply": this.apply,
     };
-    for (const [selector, action] of Object.entries(actions)) {
-      const button = find(selector, this.box);
-      button.addEventListener("click", () => void whileBusy(button, action));
-    }
+    for (const [selector, action] of Object.entries(actions))
+      onClick(find(selector, this.box), (button) => whileBusy(button, action));
   }
 
   /** Begins anew, from the start that goes with the mode. */

@@ -3,7 +3,7 @@ import { waitFor } from "../../runtime/arrivals.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
@@ -63,12 +63,10 @@ export class DepartmentEditor {
       ],
       onSave: (button) => this.#save(button),
     });
-    find(".j-add-department-btn").addEventListener("click", ({ currentTarget }) =>
-      this.#add(0, currentTarget as HTMLElement),
-    );
-    find(".j-back-to-list").addEventListener("click", this.#view.close);
-    departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
-    departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
+    onClick(find(".j-add-department-btn"), (button) => this.#add(0, button));
+    onClick(find(".j-back-to-list"), this.#view.close);
+    departments.onClick("j-btn-add-child", ({ id }, button) => this.#add(id, button));
+    departments.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
     startParentList(this.#parents);
     departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.department.id);
     this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());

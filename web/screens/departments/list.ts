@@ -14,7 +14,6 @@ import { scheduleLines } from "./schedule.ts";
 
 export type Department = DepartmentsByParent[number][number];
 
-const TOGGLE = '[data-toggle="card-department-collapse"]';
 const LONGEST_COMMENT = 255;
 
 /** Hundreds of requests at once would hold up the server, which also polls the doors. */
@@ -38,14 +37,14 @@ export function listDepartments(): RecordTree<Department> {
     addBelow: LANG_FILE.addChildDepartments,
     toggle: "card-department-collapse",
     onDraw: () => {
-      for (const toggle of box.querySelectorAll(`.card:not(.card-collapsed) > .card-header > ${TOGGLE}`))
+      for (const toggle of box.querySelectorAll(`.card:not(.card-collapsed) > .card-header > .j-toggle`))
         void showMembers(Number(toggle.closest("li")?.dataset.id), toggle);
     },
   });
   /** The cards whose members are still to come. */
   const opening = new Set<Element>();
   find(".j-card-collapsed-all", box).addEventListener("click", () => opening.clear());
-  departments.onClick(TOGGLE, ({ id }, toggle) => {
+  departments.onClick("j-toggle", ({ id }, toggle) => {
     if (toggle.ariaExpanded === "true") toggleCard(toggle);
     else
       void whileBusy(toggle, async () => {

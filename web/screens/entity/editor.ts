@@ -3,7 +3,7 @@ import type { EditedZone, FreeController } from "../../../src/routes/mangment/ob
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
@@ -69,12 +69,10 @@ export class ZoneEditor {
   }
 
   #listen(): void {
-    find(".j-add-object-btn").addEventListener("click", ({ currentTarget }) =>
-      this.#open({ parentId: 0 }, currentTarget as HTMLElement),
-    );
-    find(".j-back-to-objects-list").addEventListener("click", this.#view.close);
-    this.zones.onClick(".j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
-    this.zones.onClick(".j-btn-edit", ({ id }, button) => this.#open({ id }, button));
+    onClick(find(".j-add-object-btn"), (button) => this.#open({ parentId: 0 }, button));
+    onClick(find(".j-back-to-objects-list"), this.#view.close);
+    this.zones.onClick("j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
+    this.zones.onClick("j-btn-edit", ({ id }, button) => this.#open({ id }, button));
     startParentList(this.#parents);
     this.#parents.addEventListener("change", () => this.#offerInheritance());
     this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.zone.id);

@@ -35,7 +35,7 @@ export function listZones(): RecordTree<Zone> {
     addBelow: LANG_FILE.addChildZone,
     remover: "j-btn-del-object",
   });
-  zones.onClick(".j-btn-del", (_zone, button) =>
+  zones.onClick("j-btn-del", (_zone, button) =>
     zones.remove(`object/controller/${button.closest("tr")?.dataset.id}`, button),
   );
   return zones;

@@ -2,7 +2,7 @@ import type { EditedAccount, ListedAccount } from "../../../src/routes/users.ts"
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form, Refusal } from "../../runtime/forms.ts";
 import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
 import { anyText, email, filled } from "../../runtime/readers.ts";
@@ -48,13 +48,11 @@ export class AccountEditor {
       "lang-system",
       LANG_IN_SYSTEM.map((code) => [code.toUpperCase(), code]),
     );
-    find(".j-add-user").addEventListener("click", ({ currentTarget }) =>
-      this.#show({}, this.#view.open(currentTarget as HTMLElement)),
-    );
+    onClick(find(".j-add-user"), (button) => this.#show({}, this.#view.open(button)));
     accounts.onClick("j-edit", (account, button) => this.#edit(account, button));
-    find(".j-back").addEventListener("click", this.#view.close);
-    find(".j-user-avatar-delete").addEventListener("click", ({ currentTarget }) =>
-      deletePicture(this.#picture, `user/avatar/delete/${this.#opened?.id}`, currentTarget as HTMLElement),
+    onClick(find(".j-back"), this.#view.close);
+    onClick(find(".j-user-avatar-delete"), (button) =>
+      deletePicture(this.#picture, `user/avatar/delete/${this.#opened?.id}`, button),
     );
     this.#form.onSubmit((typed, button) => {
       const { login, "full-name": fullName, email, role = ADMINISTRATOR, "lang-system": lang } = typed;

@@ -9,7 +9,7 @@ import { LatestAnswer } from "../../../runtime/latest.ts";
 import { mayCall } from "../../../runtime/menu.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "../../../widgets/cells.ts";
-import { onRowClick } from "../../../widgets/table.ts";
+import { onRowClick } from "../../../widgets/rowClicks.ts";
 import { AbsenceDialog } from "./dialog.ts";
 import { type EnteredPeriod, type Period, periodsTable } from "./periods.ts";
 import { openPeriodRemoval } from "./removal.ts";

@@ -3,7 +3,7 @@ import { waitFor } from "../../../runtime/arrivals.ts";
 import { whileBusy, whileSaving } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
-import { find } from "../../../runtime/dom.ts";
+import { find, onClick } from "../../../runtime/dom.ts";
 import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { mayCall } from "../../../runtime/menu.ts";
@@ -48,12 +48,12 @@ export class EmployeeEditor {
     initInputFileListeners();
     find(".j-open-add-box").hidden = !mayCall("POST /worker");
     find(".j-save-info-worker").hidden = !mayCall("PUT /worker/:id");
-    const onClick = (selector: string, handle: (button: HTMLElement) => unknown) =>
-      find(selector).addEventListener("click", ({ currentTarget }) => handle(currentTarget as HTMLElement));
-    onClick(".j-open-add-box", (button) => this.#show(view.open(button), button));
-    onClick(".j-back-to-list", view.close);
-    onClick(".j-save-info-worker", (button) => this.#save(button));
-    this.#deletePhotoButton.addEventListener("click", () => this.#deletePhoto());
+    onClick(find(".j-open-add-box"), (button) => this.#show(view.open(button), button));
+    onClick(find(".j-back-to-list"), view.close);
+    onClick(find(".j-save-info-worker"), (button) => this.#save(button));
+    onClick(this.#deletePhotoButton, (button) =>
+      deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.person?.id}`, button),
+    );
     people.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
   }
 
@@ -127,9 +127,5 @@ export class EmployeeEditor {
       },
       refresh: () => this.people.reload(),
     });
-  }
-
-  #deletePhoto(): void {
-    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.person?.id}`, this.#deletePhotoButton);
   }
 }
