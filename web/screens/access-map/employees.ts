@@ -24,7 +24,7 @@ export function drawEmployees({ accessRules, entities }: AccessRulesPage): void 
 
 /** Says why there is nobody. */
 export function drawNotice(text: string): void {
-  draw(html`<p class="access-notice">${text}</p>`);
+  draw(html`<p class="list-notice">${text}</p>`);
 }
 
 function draw(content: unknown): void {

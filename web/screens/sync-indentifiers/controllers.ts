@@ -35,7 +35,7 @@ export function createBoxObjects(zones: ZonesByParent): void {
 
 /** Says why there are none. */
 export function drawNotice(text: string): void {
-  render(html`<p class="sync-notice">${text}</p>`, find(".j-sync-zones"));
+  render(html`<p class="list-notice">${text}</p>`, find(".j-sync-zones"));
 }
 
 function blocks(zones: ZonesByParent, parentId: number, path: readonly string[]): unknown[] {
