@@ -1,10 +1,11 @@
 import { noteAnswer, noteSilence } from "./connection.ts";
-import { DEFAULT_MESSAGE, ShowMessage } from "./messages.ts";
+import { DEFAULT_MESSAGE, ShowMessage, type Telling } from "./messages.ts";
 import { continueSession, endSession } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
 
-export interface RequestParameters {
+/** A request, and how its failure is told. */
+export interface RequestParameters extends Telling {
   /** The address from the root of the site, without a leading slash. */
   url: string;
   method: "GET" | "POST" | "PUT" | "DELETE";
@@ -17,10 +18,6 @@ export interface RequestParameters {
   isQuiet?: boolean;
   /** Asked again and again by the page itself, so that a failure needs no message. */
   isPoll?: boolean;
-  /** What the messages are about, such as the name of a door. */
-  about?: string;
-  /** Nobody may overlook a failure: its message stays until it is closed. */
-  isUrgent?: boolean;
 }
 
 /** The envelope of the server's replies. It leaves out data that is empty. */
@@ -74,23 +71,36 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
   return { ok: false, reply };
 }
 
+/** Asks for one record. Nothing comes of a failure. */
+export async function getRecord<T>(url: string): Promise<T | undefined> {
+  const { ok, reply } = await QueryAjax<T>({ url, method: "GET" });
+  return (ok && reply.data) || undefined;
+}
+
 /** Asks for a list, which the server leaves out when it's empty. Nothing comes of a failure. */
 export async function getList<T>(url: string): Promise<T[] | undefined> {
   const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
   return ok ? (reply.data ?? []) : undefined;
 }
 
-type Telling = Pick<RequestParameters, "defaultMessage" | "isPoll" | "about" | "isUrgent">;
+type FailureTelling = Telling & Pick<RequestParameters, "defaultMessage" | "isPoll">;
 
 /** Whether a reply tells of a success. Shows its message when it doesn't. */
-export function CheckResponse(reply: Reply | undefined, httpStatus: number, telling: Telling = {}): boolean {
+export function CheckResponse(
+  reply: Reply | undefined,
+  httpStatus: number,
+  telling: FailureTelling = {},
+): boolean {
   const code = reply?.code ?? httpStatus;
   if ((code >= 200 && code <= 299) || reply?.status === "OK") return true;
   if (!telling.isPoll) ShowMessage("error", reply?.messageCode, "error", telling);
   return false;
 }
 
-export function ShowMessageError({ status, failure, reply }: Exchange<unknown>, telling: Telling = {}): void {
+export function ShowMessageError(
+  { status, failure, reply }: Exchange<unknown>,
+  telling: FailureTelling = {},
+): void {
   const { defaultMessage = DEFAULT_MESSAGE, isPoll } = telling;
   const code = reply?.messageCode ?? defaultMessage;
   const isSignedIn = code === "LOGIN_ALREADY_DONE";

@@ -8,7 +8,7 @@ import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled, ticked } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getRecord } from "../../runtime/requests.ts";
 import { AccessSettings } from "../../widgets/accessSettings.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { offerReload } from "../../widgets/outdatedRecord.ts";
@@ -86,12 +86,10 @@ export class DepartmentEditor {
   async #edit(id: number, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
     void this.#members.load(id, opening.isOpen);
-    const { ok, reply } = await whileBusy(button, () =>
-      QueryAjax<ListedDepartment>({ url: `department/${id}`, method: "GET" }),
-    );
-    if (!ok || !reply.data || !opening.isOpen()) return;
-    this.#show(reply.data, opening, button);
-    this.#access.open({ ...opening, stored: reply.data });
+    const department = await whileBusy(button, () => getRecord<ListedDepartment>(`department/${id}`));
+    if (!department || !opening.isOpen()) return;
+    this.#show(department, opening, button);
+    this.#access.open({ ...opening, stored: department });
   }
 
   #show(department: Partial<ListedDepartment>, opening: Opening, opener: HTMLElement): void {

@@ -8,7 +8,7 @@ import { Form, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled } from "../../runtime/readers.ts";
-import { getList, QueryAjax } from "../../runtime/requests.ts";
+import { getList, getRecord } from "../../runtime/requests.ts";
 import { hexOf, rgbOf } from "../../runtime/swatches.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { moneyText, startMoneyField } from "../../widgets/money.ts";
@@ -85,13 +85,12 @@ export class ZoneEditor {
   /** Shows nothing before everything has come that the editor needs. */
   async #open(wanted: { id?: number; parentId?: number }, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
-    const [free, stored] = await whileBusy(button, () =>
+    const [free, zone] = await whileBusy(button, () =>
       Promise.all([
         getList<FreeController>("object/controllers/free"),
-        wanted.id ? QueryAjax<EditedZone>({ url: `object/${wanted.id}/params`, method: "GET" }) : undefined,
+        wanted.id ? getRecord<EditedZone>(`object/${wanted.id}/params`) : wanted,
       ]),
     );
-    const zone = wanted.id ? stored?.ok && stored.reply.data : wanted;
     if (!free || !zone || !opening.isOpen()) return;
     this.#opened = { opening, zone, opener: button };
     this.#show(zone, free);

@@ -8,7 +8,7 @@ import { Form, focusFirstField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { filled } from "../../runtime/readers.ts";
-import { getList, QueryAjax } from "../../runtime/requests.ts";
+import { getList, getRecord } from "../../runtime/requests.ts";
 import { iconButton } from "../../widgets/cells.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
@@ -57,10 +57,8 @@ function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
 
 async function editReason(id: number, button: HTMLElement, refresh: () => unknown): Promise<void> {
   const isWanted = openings.open();
-  const { ok, reply } = await whileBusy(button, () =>
-    QueryAjax<Reason>({ url: `reason-lock/${id}`, method: "GET" }),
-  );
-  if (ok && reply.data && isWanted() && !isTyping()) openReason(refresh, reply.data);
+  const reason = await whileBusy(button, () => getRecord<Reason>(`reason-lock/${id}`));
+  if (reason && isWanted() && !isTyping()) openReason(refresh, reason);
 }
 
 function openReason(refresh: () => unknown, stored?: Reason): void {

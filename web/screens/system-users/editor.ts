@@ -6,7 +6,7 @@ import { find, onClick } from "../../runtime/dom.ts";
 import { Form, Refusal } from "../../runtime/forms.ts";
 import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
 import { anyText, email, filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getRecord } from "../../runtime/requests.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { deletePicture, dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
 import type { PagedTable } from "../../widgets/table.ts";
@@ -69,13 +69,13 @@ export class AccountEditor {
   /** Shows nothing before the account has come, and its links. */
   async #edit({ id, role }: ListedAccount, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
-    const [{ ok, reply }] = await whileBusy(button, () =>
+    const [account] = await whileBusy(button, () =>
       Promise.all([
-        QueryAjax<EditedAccount>({ url: `user/${id}`, method: "GET" }),
+        getRecord<EditedAccount>(`user/${id}`),
         role !== ADMINISTRATOR && this.#links.open({ id, role, opening }),
       ]),
     );
-    if (ok && reply.data && opening.isOpen()) this.#show(reply.data, opening);
+    if (account && opening.isOpen()) this.#show(account, opening);
   }
 
   #show(account: Account, opening: Opening): void {

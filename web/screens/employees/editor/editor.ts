@@ -7,7 +7,7 @@ import { find, onClick } from "../../../runtime/dom.ts";
 import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { mayCall } from "../../../runtime/menu.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { getRecord } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
 import { offerReload } from "../../../widgets/outdatedRecord.ts";
 import {
@@ -59,10 +59,8 @@ export class EmployeeEditor {
 
   async #edit(id: number, button: HTMLElement): Promise<void> {
     const opening = view.open(button);
-    const { ok, reply } = await whileBusy(button, () =>
-      QueryAjax<StoredPerson>({ url: `worker/${id}`, method: "GET" }),
-    );
-    if (ok && reply.data && opening.isOpen()) this.#show(opening, button, reply.data);
+    const person = await whileBusy(button, () => getRecord<StoredPerson>(`worker/${id}`));
+    if (person && opening.isOpen()) this.#show(opening, button, person);
   }
 
   #show(opening: Opening, opener: HTMLElement, person?: StoredPerson): void {
