@@ -98,11 +98,15 @@ describe.concurrent("a server that is killed", () => {
     // The one with the closed fire input stays open in any case.
     await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(2)));
     await evacuated(2, 3, 5);
-    expect(await second.send("POST", "/mode", { mode: "NORMAL", from: "FIRE" })).toMatchObject({
-      status: 423,
-    });
-    const end = { mode: "NORMAL", from: "NORMAL" };
-    expect(await second.send("POST", "/mode", end)).toMatchObject({ status: 200 });
+    // Whoever is about to lock them doesn't know yet that another fire has begun.
+    const end = async () => {
+      const { updatedAt } = ((await second.get("/mode")).body as { data: { updatedAt: number } }).data;
+      return { mode: "NORMAL", updatedAt };
+    };
+    const late = await end();
+    expect(await second.send("POST", "/mode", { mode: "FIRE" })).toMatchObject({ status: 200 });
+    expect(await second.send("POST", "/mode", late)).toMatchObject({ status: 423 });
+    expect(await second.send("POST", "/mode", await end())).toMatchObject({ status: 200 });
     await evacuated(2);
     await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(0)));
     site.controller(2).fire(false);

@@ -285,6 +285,14 @@ describe.each(dialects)("%s", (dialect) => {
     expect(await cardOf(card)).toMatchObject({ employeeId: null, active: 0 });
   });
 
+  test("a card doesn't stay with somebody who is removed just when it is given away", async () => {
+    const card = await addCard("A5");
+    const employeeId = await addPerson();
+    const give = () => ask("PUT", `/identifier/${card}`, { employeeId, active: true });
+    await Promise.all([ask("DELETE", `/worker/${employeeId}`), give()]);
+    expect(await cardOf(card)).toMatchObject({ employeeId: null });
+  });
+
   test("a guest card goes to nobody who was removed while the page was open", async () => {
     const card = await addCard("A4", { isGuest: true, active: 0 });
     const terms = { identifier: card, validFrom: 1, validTo: HOUR, isActiveInTheZone: 1 };

@@ -4,6 +4,7 @@ import { isFireMode, isLockedRoute, lockedByFire } from "../core/fireModeLock.ts
 import { __ResponseAction } from "../core/global.ts";
 import { ModuleLog } from "../core/moduleLog.ts";
 import type { Core } from "../core/registry.ts";
+import { loginOf } from "../routes/frame/read.ts";
 import { HttpRestResponse, HttpRestResponseBySM } from "../utils/response.ts";
 import { forwardedFor } from "./clientAddress.ts";
 import { senderOf } from "./logins.ts";
@@ -61,9 +62,10 @@ function isFromOwnPage({ host, origin, "sec-fetch-site": site }: IncomingHttpHea
 }
 
 /** In a fire the doors are opened by the system; nobody may command them from a browser. */
-export const fireModeLockMiddle: RequestHandler = ({ path, method, user, core }, _response, next) => {
+export const fireModeLockMiddle: RequestHandler = (request, _response, next) => {
+  const { path, method, core } = request;
   if (!isLockedRoute(method, path) || !isFireMode(core.DeviceManager)) return next();
-  const log = new ModuleLog("APP", user?.login || "-");
+  const log = new ModuleLog("APP", loginOf(request));
   const message = log.message("FIRE_MODE_LOCK", lockedByFire(method, path));
   __ResponseAction.systemLog(message);
   next(new HttpRestResponseBySM(message));

@@ -1,10 +1,10 @@
-import { isOutdated, type Opened, outdated } from "../models/database/outdated.ts";
+import { isOutdated, type Opened } from "../models/database/outdated.ts";
 import { RowState } from "../models/database/removal.ts";
 import type { PageQuery } from "../models/database/table.ts";
 import type { ShortRecord } from "../models/employee/queries.ts";
 import type { IdentifierInfo, NewIdentifier } from "../models/identifier.ts";
 import type { Models } from "../models/registry.ts";
-import { isOk, ok, unwrap } from "../utils/response.ts";
+import { BasicResponseFromError, isOk, unwrap } from "../utils/response.ts";
 import { tableViews } from "./cards/views.ts";
 import { __ResponseAction } from "./global.ts";
 import { ModuleLog } from "./moduleLog.ts";
@@ -40,8 +40,7 @@ export class Cards {
   /** A refusal stands in the histories, too, of the card and of whoever was to get it. */
   async update(id: number, card: SentCard, opened: Opened): Promise<Outcome> {
     const { employeeId } = card;
-    const owner = employeeId === 0 ? undefined : await this.findOwner(employeeId);
-    const outcome = owner && "key" in owner ? owner : await this.change(id, card, opened, owner?.isGuest);
+    const outcome = await this.models.connection.alone(() => this.change(id, card, opened)).catch(refusalOf);
     const { key, user = this.login } = outcome;
     __ResponseAction.employeeLog(key, card, user, employeeId);
     __ResponseAction.identifierLog(key, card, id, user, employeeId);
@@ -103,8 +102,24 @@ export class Cards {
     return { key: done, details: ` Identifier id: ${record.id}`, data: record };
   }
 
-  /** Answers the owner, or why the card can't be given. */
-  private async findOwner(id: number): Promise<ShortRecord | Outcome> {
+  /** Whoever gets the card can't be removed before it is stored. */
+  private async change(id: number, card: SentCard, opened: Opened): Promise<Outcome> {
+    const { Identifier } = this.models;
+    const { employeeId } = card;
+    const owner = employeeId === 0 ? undefined : await this.findOwner(employeeId);
+    const stored = unwrap(await Identifier.read(id));
+    if (isOutdated(stored, opened)) return { key: "RECORD_UPDATE_ERROR_OUTDATED", details: about(id) };
+    unwrap(await Identifier.updateIdentifierInfo(id, card));
+    const former = stored.employeeId ?? 0;
+    const given = owner?.isGuest ? "IDENTIFIER_ADD_TO_GUEST_OK" : "IDENTIFIER_ADD_TO_EMPLOYEE_OK";
+    if (former !== employeeId) {
+      if (former) this.note("IDENTIFIER_DELETE_EMPLOYEE_OK", { ...card, employeeId: former }, id, former);
+      if (employeeId) this.note(given, card, id, employeeId);
+    }
+    return { key: "IDENTIFIER_UPDATE_OK", details: about(id) };
+  }
+
+  private async findOwner(id: number): Promise<ShortRecord> {
     const { user } = system;
     const read = await this.models.Employee.readShortData(id);
     const [owner] = isOk(read) ? read.data : [];
@@ -113,41 +128,23 @@ export class Cards {
         ERROR: ["EMPLOYEES_GET_ERROR", because(read)],
         ERROR_NOT_FOUND: "EMPLOYEES_GET_ERROR_NOT_FOUND",
       });
-      return { ...unknown, user };
+      throw new Refusal({ ...unknown, user });
     }
     if (owner.state === RowState.REMOVED)
-      return { key: "IDENTIFIER_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", user };
+      throw new Refusal({ key: "IDENTIFIER_UPDATE_ERROR_THIS_EMPLOYEE_DELETE", user });
     system.journal("IDENTIFIER_UPDATE", "EMPLOYEE_GET_OK");
     return owner;
-  }
-
-  private async change(id: number, card: SentCard, opened: Opened, isOfGuest = false): Promise<Outcome> {
-    const { Identifier, connection } = this.models;
-    const changed = await connection.save(async () => {
-      const stored = unwrap(await Identifier.read(id));
-      if (isOutdated(stored, opened)) return outdated();
-      unwrap(await Identifier.updateIdentifierInfo(id, card));
-      return ok("The card is changed", stored);
-    });
-    if (!isOk(changed))
-      return answerTo(
-        changed,
-        { RECORD_UPDATE_ERROR_OUTDATED: ["RECORD_UPDATE_ERROR_OUTDATED", about(id)] },
-        ["IDENTIFIER_UPDATE_ERROR", because(changed)],
-      );
-    const former = changed.data.employeeId ?? 0;
-    const { employeeId } = card;
-    const given = isOfGuest ? "IDENTIFIER_ADD_TO_GUEST_OK" : "IDENTIFIER_ADD_TO_EMPLOYEE_OK";
-    if (former !== employeeId) {
-      if (former) this.note("IDENTIFIER_DELETE_EMPLOYEE_OK", { ...card, employeeId: former }, id, former);
-      if (employeeId) this.note(given, card, id, employeeId);
-    }
-    return { key: "IDENTIFIER_UPDATE_OK", details: about(id) };
   }
 
   private note(key: MessageKey, data: unknown, id: number, employeeId: number | null = null): void {
     __ResponseAction.identifierLog(key, data, id, this.login, employeeId);
   }
+}
+
+/** Why a card isn't changed. */
+function refusalOf(caught: unknown): Outcome {
+  if (caught instanceof Refusal) return caught.outcome;
+  return { key: "IDENTIFIER_UPDATE_ERROR", details: because(new BasicResponseFromError(caught)) };
 }
 
 function about(id: number): string {

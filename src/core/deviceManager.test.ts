@@ -221,8 +221,11 @@ onBothEngines((database) => {
     expect(manager.getMode()).toBe("NORMAL");
     const alarm = { controllerId: 1, serial: "4682", reason: 3, reasonName: "On by sensor Fire" };
     accessGate.eventTransmiter.transmitFireAlarm(alarm);
-    accessGate.eventTransmiter.transmitFireAlarm(alarm);
     expect(manager.getMode()).toBe("FIRE");
+    const { updatedAt } = manager.getFireState();
+    expect(manager.isNewFire(updatedAt)).toBe(false);
+    accessGate.eventTransmiter.transmitFireAlarm(alarm);
+    expect(manager.isNewFire(updatedAt)).toBe(true);
     const details = " CONTROLLER S/N: [4682] REASON: [On by sensor Fire] STATUS: [OK]";
     expect(report.mock.calls).toEqual([["FIRE_ALARM", "FIRE_MODE_AUTO_ON", details]]);
     await manager.createConverter({ ...tcp, port: 2 });

@@ -43,6 +43,8 @@ export class VantelDeviceMangager {
     proxy: { keysArr: [] as string[] },
   };
   private mode: ConverteMode = ConverteMode.NORMAL;
+  /** When the mode was set last, or a controller has raised the alarm. */
+  private updatedAt = Date.now();
   private readonly adapters = new UsbAdapters(this.converter);
   private readonly excluded: ExcludedAdapters;
   private readonly merge: Merge;
@@ -205,9 +207,15 @@ export class VantelDeviceMangager {
     const isFire = mode === ConverteMode.FIRE;
     return {
       mode,
+      updatedAt: this.updatedAt,
       stillLocked: isFire ? converter.stillLocked : 0,
       stillEvacuated: isFire ? 0 : converter.stillEvacuated,
     };
+  }
+
+  /** Whether there is a fire, or an alarm, that somebody who has seen the state of then doesn't know of. */
+  isNewFire(updatedAt: unknown): boolean {
+    return this.mode === ConverteMode.FIRE && updatedAt !== this.updatedAt;
   }
 
   /**
@@ -218,6 +226,7 @@ export class VantelDeviceMangager {
     const known = Object.values(ConverteMode).find((one) => one === mode);
     if (!known) return failure("ERROR_INVALID_PARAMETER", "Wrong mode value", mode);
     this.mode = known;
+    this.touch();
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
     const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
@@ -240,11 +249,17 @@ export class VantelDeviceMangager {
 
   /** A controller has begun an evacuation by itself: its fire input, or the heat. */
   private onFireAlarm({ serial, reasonName }: FireAlarm): void {
+    this.touch();
     if (this.mode === ConverteMode.FIRE) return;
     const { status } = this.setMode(ConverteMode.FIRE);
     log.watch("FIRE_ALARM", this.storeEvacuations());
     const details = ` CONTROLLER S/N: [${serial}] REASON: [${reasonName}] STATUS: [${status}]`;
     log.report("FIRE_ALARM", "FIRE_MODE_AUTO_ON", details);
+  }
+
+  /** Each time is another one, also when two fall together or the clock was set back. */
+  private touch(): void {
+    this.updatedAt = Math.max(Date.now(), this.updatedAt + 1);
   }
 
   private async restore(record: ConverterRow): Promise<BasicResponse<ConverterRow>> {

@@ -277,12 +277,17 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   }
 
   /**
-   * The records of a controller or a pass point that is about to be deleted stay. In one statement a million would
-   * block the doors.
+   * The records of a controller or a pass point that is about to be deleted stay, and go to its successor if it has one.
+   * In one statement a million would block the doors.
    */
-  async release(reference: "cntrlId" | "passPointId", id: number): Promise<void> {
+  async handOver(
+    reference: "cntrlId" | "passPointId",
+    id: number,
+    successorId: number | null = null,
+  ): Promise<void> {
+    const values = { [reference]: successorId };
     for await (const records of this.table.blocks({ [reference]: id }, { columns: ["id"] }))
-      await this.table.update({ [reference]: null }, { id: records.map((row) => row.id) }, { silent: true });
+      await this.table.update(values, { id: records.map((row) => row.id) }, { silent: true });
   }
 
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {

@@ -219,4 +219,16 @@ onBothEngines((database) => {
     expect(await ControllerSyncLog.getAll({ controllerId: id })).toMatchObject({ data: { length: 1 } });
     expect(await models.AccessGateWayEvent.table.count({ cntrlId: null })).toBe(1);
   });
+
+  test("a successor takes over a long past in steps, between which others can write", async () => {
+    const { AccessGateWayEvent } = models;
+    const old = await add();
+    const successor = await add();
+    const passage = { number: 0, direction: 0, type: 0, cntrlId: old.id };
+    await AccessGateWayEvent.table.insertAll(Array(2500).fill(passage));
+    const update = vi.spyOn(AccessGateWayEvent.table, "update");
+    expect(await Controller.delete(old.id, successor.id)).toMatchObject({ status: "OK" });
+    expect(await Promise.all(update.mock.results.map(({ value }) => value))).toEqual([2000, 500]);
+    expect(await AccessGateWayEvent.table.count({ cntrlId: successor.id })).toBe(2500);
+  });
 });

@@ -1,6 +1,6 @@
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { names } from "./database/changeEvents.ts";
-import { bigint, integer, primaryKey, type Row, string, text } from "./database/columns.ts";
+import { bigint, integer, LONGEST_STRING, primaryKey, type Row, string, text } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model } from "./database/model.ts";
 import { rowsKept } from "./database/rotation.ts";
 import { defineTable, type Where } from "./database/table.ts";
@@ -144,7 +144,7 @@ function ofController(controllerId: Maybe<number>): Where<Columns> {
 }
 
 function shortText(value: Maybe<string | number>): string | null {
-  return value == null ? null : String(value).slice(0, 255);
+  return value == null ? null : String(value).slice(0, LONGEST_STRING);
 }
 
 function successOf({ time, mode, user }: ControllerSyncLogRow): LastSuccess {

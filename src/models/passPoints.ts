@@ -81,7 +81,7 @@ export class PassPoint extends ExchangeableModel<Columns> {
     return attempt(async () => {
       if (controllerId == null) return failure("ERROR_INVALID_PARAMETER", "Wron controller id");
       for (const { id } of await this.table.find({ columns: ["id"], where: { controllerId } }))
-        await this.models.AccessGateWayEvent.release("passPointId", id);
+        await this.models.AccessGateWayEvent.handOver("passPointId", id);
       const deleted = await this.table.delete({ controllerId });
       return deleted ? ok("Delete passs point for controller.") : notFound();
     });

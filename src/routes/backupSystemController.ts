@@ -1,16 +1,19 @@
-import { basename, dirname } from "node:path";
 import type { Request } from "express";
 import { type BackupSystemClass, findBackup } from "../core/backupSytemClass.ts";
 import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
+import { download } from "./frame/download.ts";
 import { flag, orElse } from "./frame/fields.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+import { serviceOf } from "./frame/service.ts";
 import { jobAnswer } from "./maintenance/jobAnswer.ts";
 
 const BACKUP = "BACKUP";
 
 export const router = createRouter();
+
+const backups = (request: Request) => serviceOf(request, "backupSystem");
 
 /** A copy as the page lists it. */
 export type { BackupFile } from "../core/backupSytemClass.ts";
@@ -82,15 +85,6 @@ router.get(
     const path = await findBackup(name);
     if (!path)
       return { key: "BACKUP_DOWNLOAD_FILE_ERROR_NOT_FOUND", details: labelled({ "FILE NAME": name }) };
-    return {
-      key: "BACKUP_DOWNLOAD_FILE_OK",
-      // With a root, a data directory below a hidden folder is no obstacle.
-      reply: (response) => response.download(basename(path), name, { root: dirname(path) }),
-    };
+    return { key: "BACKUP_DOWNLOAD_FILE_OK", reply: download(path) };
   }),
 );
-
-function backups({ core }: Request): BackupSystemClass {
-  if (core.backupSystem) return core.backupSystem;
-  throw new Error("The backup system is not ready.");
-}

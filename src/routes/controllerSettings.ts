@@ -14,6 +14,7 @@ import {
   type Field,
   flag,
   listOf,
+  maybeText,
   optional,
   orElse,
   orNull,
@@ -44,7 +45,7 @@ const lockTimes = part({ lockOpenTime: decimal, waitForOpenTime: decimal, waitFo
 
 const settings = {
   name: optional(text),
-  desc: optional(orNull(text)),
+  desc: maybeText,
   utcTimeZoneId: optional(whole),
   isInverseDirection: optional(flag),
   activeGeneralTime: optional(flag),

@@ -4,9 +4,9 @@ import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
-import { pooledConverter } from "./devices/deviceManager.ts";
-import { addController, deleteController, foundDevice } from "./devices/membership.ts";
-import { flag, optional, orNull, part, recordOf, text, whole } from "./frame/fields.ts";
+import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
+import { foundDevice } from "./devices/foundDevice.ts";
+import { flag, maybeText, optional, orNull, part, recordOf, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { idOf } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
@@ -18,8 +18,8 @@ const CONVERTER_ROUTE = "CONVERTER_ROUTE";
 const newController = {
   ...foundDevice,
   converter: part({ id: whole }),
-  name: optional(orNull(text)),
-  desc: optional(orNull(text)),
+  name: maybeText,
+  desc: maybeText,
   inverseDirection: optional(flag),
   utcTimeZoneId: optional(orNull(whole)),
 };
@@ -49,7 +49,7 @@ router.post(
     const found = [...listed].find(({ props }) => String(props.serial) === String(serial));
     if (!found?.info.flags) throw new Error(`The passport of controller [${serial}] isn't known`);
 
-    const added = await addController(request, converter, {
+    const added = await deviceManager(request).converter.addController(converter, {
       ...fields,
       modePeriods: found.info.subFlags?.hasBlockMode ? DEFAULT_MODE_PERIODS : undefined,
     });
@@ -85,7 +85,7 @@ router.delete(
       "CONVERTER S/N": converter.props.serial,
       "CONTROLLER S/N": await serialOf(id),
     });
-    const deleted = await deleteController(request, converter, id);
+    const deleted = await deviceManager(request).converter.deleteController(converter, id);
     const reason = labelled({ MESSAGE: deleted.message });
     return answerTo(
       deleted,

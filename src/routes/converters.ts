@@ -1,11 +1,11 @@
 import type { Request } from "express";
 import type { ConverterEntry } from "../core/deviceManager.ts";
 import { __ResponseAction } from "../core/global.ts";
-import { ModuleLog } from "../core/moduleLog.ts";
+import { Replacements } from "../core/replacements.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
-import { ConverterState, LineType } from "../core/vantelTypes.ts";
+import { LineType } from "../core/vantelTypes.ts";
 import { models } from "../models/index.ts";
-import { type BasicResponse, failure, isOk } from "../utils/response.ts";
+import { isOk } from "../utils/response.ts";
 import {
   converterBody,
   converterChanges,
@@ -18,13 +18,11 @@ import {
 import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
 import { recordOf, text, whole } from "./frame/fields.ts";
 import { memoryTable } from "./frame/memoryTable.ts";
-import { idOf } from "./frame/read.ts";
+import { idOf, loginOf } from "./frame/read.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
 const CONVERTER_ROUTE = "CONVERTER_ROUTE";
-
-const log = new ModuleLog(CONVERTER_ROUTE);
 
 export const router = createRouter();
 
@@ -126,7 +124,7 @@ function registerKey(request: Request, key: unknown): MessageKey {
   const isNew = !keysArr.includes(key);
   if (isNew) keysArr.push(key);
   const outcome = isNew ? "AUTH_KEY_ADD_OK" : "AUTH_KEY_ADD_WARN";
-  __ResponseAction.consoleLog(outcome, CONVERTER_ROUTE, "CONVERTER_ADD", request.user?.login || "-");
+  __ResponseAction.consoleLog(outcome, CONVERTER_ROUTE, "CONVERTER_ADD", loginOf(request));
   return "CONVERTER_ADD_OK";
 }
 
@@ -149,49 +147,11 @@ router.put(
   route(CONVERTER_ROUTE, "CONTROLLER_REPLACE", "always", async (request) => {
     const { id } = recordOf(request.params, { id: whole }, "CONVERTER_REPLACE_ERROR_INVALID_DATA");
     const body = recordOf(request.body, converterBody, "CONVERTER_REPLACE_ERROR_INVALID_DATA");
-    const old = await models.Converter.getProps(id);
-    if (!isOk(old))
-      return {
-        key: "CONVETER_GET_ERROR_NOT_FOUND",
-        details: labelled({ "CONVERTER ID": id, ...reasonOf(old) }),
-      };
-    const locked = pooledConverter(request, id)?.checkLineLock();
-    if (locked) return { key: "CONVERTER_REPLACE_ERROR", details: labelled(reasonOf(locked)) };
-    const { name, desc } = old.data;
-    const fields = creationRecord(request, { ...body, name, desc });
+    const fields = creationRecord(request, body);
     if (!isReachable(fields)) return { key: "CONVERTER_REPLACE_ERROR_INVALID_DATA" };
-    const created = await deviceManager(request).createConverter(fields, { restore: false });
-    if (!isOk(created))
-      return answerTo(created, { ERROR_ALREADY_ASSIGNED: "CONVERTER_ADD_ERROR_ALREADY_ASSING" }, [
-        "CONVERTER_ADD_ERROR",
-        labelled(reasonOf(created)),
-      ]);
-
-    const moved = await models.Controller.replaceConverter(id, created.data.id);
-    if (!isOk(moved)) {
-      const undone = await takeOut(request, created.data.id);
-      return isOk(undone)
-        ? { key: "CONVERTER_REPLACE_ERROR", details: labelled(reasonOf(moved)) }
-        : { key: "CONVERTER_REPLACE_AND_DELETE_ERROR", details: labelled(reasonOf(undone)) };
-    }
-    // It may have looked for its controllers before they came.
-    await pooledConverter(request, created.data.id)?.loadControllers();
-    const removed = await takeOut(request, id);
-    if (!isOk(removed)) return { key: "CONVERTER_REPLACE_ERROR", details: labelled(reasonOf(removed)) };
-    log.journal("CONTROLLER_REPLACE", "CONVERTER_DELETE_OK");
-    return { key: "CONVERTER_REPLACE_OK", data: [] };
+    return new Replacements(deviceManager(request), models).converter(id, fields);
   }),
 );
-
-/** With a converter its controllers would go, and their journals. */
-async function takeOut(request: Request, id: number): Promise<BasicResponse> {
-  if ((await models.Controller.getToConverter(id)).status !== "ERROR_NOT_FOUND")
-    return failure("ERROR", `Converter [${id}] still has controllers`);
-  const converter = pooledConverter(request, id);
-  if (!converter) throw new Error(`Converter [${id}] isn't in the pool`);
-  await converter.setState(ConverterState.DISACTIVE);
-  return deviceManager(request).deleteConverter(id);
-}
 
 router.post(
   "/converter/:id/state",

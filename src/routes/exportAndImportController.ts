@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
-import type { Request, RequestHandler, Response } from "express";
+import { join } from "node:path";
+import type { Request, RequestHandler } from "express";
 import { dumpDatabase, exportFolder } from "../core/databaseDump.ts";
 import { loadDatabase, uploadFolder } from "../core/databaseLoad.ts";
 import { exportWorkers, exportWorkersInfoCsvOrXlsx } from "../core/personnelExport.ts";
@@ -7,7 +8,9 @@ import { type FileKind, importPersonnel } from "../core/personnelImport.ts";
 import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { HttpRestResponse, isOk } from "../utils/response.ts";
+import { download } from "./frame/download.ts";
 import { lateData } from "./frame/lateData.ts";
+import { loginOf } from "./frame/read.ts";
 import { type Answer, because, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 import { uploadToDisk } from "./frame/uploads.ts";
@@ -94,10 +97,8 @@ router.post("/import/miravo/xml", uploadToDisk(uploadFolder), parseFileMiravoXML
 router.post("/import/miravo/xlsx", uploadToDisk(uploadFolder), importDataMiravoXLSXHandler);
 router.post("/import/pellion", uploadToDisk(uploadFolder), importDataPellionHandler);
 
-/** With a root, a data directory below a hidden folder is no obstacle. */
 function exported(name: string): Answer {
-  const reply = (response: Response) => response.download(name, name, { root: exportFolder() });
-  return { key: "EXPORT_DATA_OK", reply };
+  return { key: "EXPORT_DATA_OK", reply: download(join(exportFolder(), name)) };
 }
 
 /** Begins to add the people of an uploaded file whose name has the ending. */
@@ -113,10 +114,6 @@ function importing(subModule: string, kindOf: (request: Request) => FileKind | u
       return outcome.data instanceof Promise ? { ...outcome, reply: lateData } : outcome;
     }),
   );
-}
-
-function loginOf({ user }: Request): string {
-  return user?.login || "-";
 }
 
 async function withUpload(

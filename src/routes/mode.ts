@@ -17,10 +17,11 @@ router.get(
 router.post(
   "/mode",
   route("MODE", "MODE_SET", "failures", async (request) => {
-    const { mode, from } = request.body;
+    const { mode, updatedAt } = request.body;
     const manager = deviceManager(request);
-    // Whoever locks the doors that an old fire has left open must not lock them in a new one.
-    if (from !== undefined && from !== manager.getMode()) return lockedByFire("POST", "/mode");
+    // The question before the end of a fire can stand open while that fire ends and another one begins.
+    if (mode === "NORMAL" && updatedAt !== undefined && manager.isNewFire(updatedAt))
+      return lockedByFire("POST", "/mode");
     const set = manager.setMode(mode);
     await manager.storeEvacuations();
     const answer = answerTo(

@@ -2,8 +2,8 @@ import type { MessageKey } from "../core/systemLogMessage.ts";
 import type { PassagePoint } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import type { PassPointRow } from "../models/passPoints.ts";
-import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
-import { flag, optional, orNull, recordOf, text, whole } from "./frame/fields.ts";
+import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
+import { flag, maybeText, optional, recordOf, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, type SortColumns, strictTableRequest } from "./frame/read.ts";
@@ -30,12 +30,12 @@ router.get(
   route(PASSAGE_SYSTEM, "PASSAGE_POINTS_GET", "failures", async ({ query }) =>
     bare(
       await pageAnswer(strictTableRequest(complete(query), columns), {
-        read: (page) =>
-          attempt(async () => {
-            const found = unwrap(await models.Controller.getPassagePoints(page));
-            const { qtyControllerInDB: recordsTotal, qtyControllerFilteredInDB: recordsFiltered } = found;
-            return ok("OK", { recordsTotal, recordsFiltered, data: found.controllerList });
-          }),
+        read: async (page) =>
+          mapped(await models.Controller.getPassagePoints(page), (found) => ({
+            recordsTotal: found.qtyControllerInDB,
+            recordsFiltered: found.qtyControllerFilteredInDB,
+            data: found.controllerList,
+          })),
         found: "PASSAGE_POINTS_GET_OK",
         failed: getError,
       }),
@@ -59,7 +59,7 @@ const side = {
   controllerId: whole,
   /** 0 for none. */
   entityId: whole,
-  title: optional(orNull(text)),
+  title: maybeText,
   isActiveTitle: optional(flag),
 };
 

@@ -1,4 +1,5 @@
 import * as trace from "../utils/protocolTrace.ts";
+import { download } from "./frame/download.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -44,10 +45,6 @@ router.get(
     const fileName = String(params.fileName);
     const path = trace.resolveFile(fileName);
     if (!path) return { key: "PROTOCOL_TRACE_FILE_NOT_FOUND", details: labelled({ "FILE NAME": fileName }) };
-    return {
-      key: "PROTOCOL_TRACE_STATUS_OK",
-      // The data directory may lie in a hidden folder.
-      reply: (response) => response.download(path, fileName, { dotfiles: "allow" }),
-    };
+    return { key: "PROTOCOL_TRACE_STATUS_OK", reply: download(path) };
   }),
 );

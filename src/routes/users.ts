@@ -1,11 +1,10 @@
 import { Pictures } from "../core/pictures.ts";
 import { defaultGroupsList } from "../core/roleMenus.ts";
-import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
-import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
-import { optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
+import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
+import { maybeText, optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
@@ -15,8 +14,6 @@ import { createRouter } from "./frame/router.ts";
 const SYSTEM_USER = "SYSTEM_USER";
 
 const pictures = new Pictures("user-avatar");
-
-const maybeText = optional(orNull(text));
 
 const maybeShort = optional(orNull(short(text)));
 
@@ -150,11 +147,11 @@ router.get(
   "/users",
   route(SYSTEM_USER, "SYSTEM_USERS_GET", "failures", async ({ query, user }) => {
     const answer = await pageAnswer(tableRequest(complete(query), sortColumns), {
-      read: (page) =>
-        attempt(async () => {
-          const { users, ...totals } = unwrap(await models.User.pull(page, user?.id ?? 0));
-          return ok("Accounts read", { ...totals, data: users.map(tableRow) });
-        }),
+      read: async (page) =>
+        mapped(await models.User.pull(page, user?.id ?? 0), ({ users, ...totals }) => ({
+          ...totals,
+          data: users.map(tableRow),
+        })),
       found: "SYSTEM_USER_GET_OK",
       failed: (pulled) => ({ key: "SYSTEM_USER_GET_ERROR", details: withStatus(pulled) }),
     });
@@ -201,12 +198,6 @@ router.put(
     const sent = recordOf(body, fields, "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA");
     const { avatarUser, password, ...info } = sent;
     const changed = await changeAccount(id, info, avatarUser);
-    // Administrators hold no links.
-    if (isOk(changed) && info.role === UserRole.ADMIN) {
-      const deleted = await models.UsersAuthLinks.delete(id);
-      if (!isOk(deleted)) throw deleted;
-    }
-
     const answer = updateAnswer(id, changed, because(changed));
     journal(answer);
     if (!isOk(changed) || !password || id === user?.id) return answer;

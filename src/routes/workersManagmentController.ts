@@ -1,12 +1,13 @@
 import type { Request } from "express";
-import type { WorkerAccess, WorkersMangementHandlerClass } from "../core/workersManagment.ts";
+import type { WorkerAccess } from "../core/workersManagment.ts";
 import type { ZoneRecord } from "../models/entity.ts";
 import { isOk } from "../utils/response.ts";
 import type { Json } from "./frame/json.ts";
 import { inPieces } from "./frame/pieces.ts";
-import { idsOf, PAGE_LIMIT } from "./frame/read.ts";
+import { idsOf, loginOf, PAGE_LIMIT } from "./frame/read.ts";
 import { because, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+import { serviceOf } from "./frame/service.ts";
 
 const EMPLOYEE_MANAGMENT = "EMPLOYEE_MANAGMENT";
 
@@ -19,6 +20,8 @@ export interface AccessRulesPage {
 }
 
 export const router = createRouter();
+
+const builder = (request: Request) => serviceOf(request, "WorkersMangement");
 
 router.get(
   "/workersManagment/workers/rules",
@@ -49,9 +52,9 @@ router.get(
 
 /** How a synchronisation goes on, its controllers tell. */
 const sync = route(EMPLOYEE_MANAGMENT, "ACCESS_RULES_GET", "exceptions", async (request) => {
-  const { body, user } = request;
+  const { body } = request;
   const chosen = body?.controller_id ?? body?.["controller_id[]"];
-  const origin = { mode: "MANUAL", user: user?.login || "-" } as const;
+  const origin = { mode: "MANUAL", user: loginOf(request) } as const;
   const asked = await builder(request).syncIdentifiers(
     origin,
     chosen === undefined ? undefined : idsOf(chosen),
@@ -70,11 +73,6 @@ router.get(
     return { key: "ACCESS_RULES_BUILD_ERROR", details: because(built) };
   }),
 );
-
-function builder({ core }: Request): WorkersMangementHandlerClass {
-  if (!core.WorkersMangement) throw new Error("The access rules aren't there yet");
-  return core.WorkersMangement;
-}
 
 /** Leading digits count. The screen asks for its first page from 1 on, and for the others as usual. */
 function pageOf<Item>(items: readonly Item[], { start = "0", length = "10" }: Request["query"]): Item[] {

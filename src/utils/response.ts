@@ -52,6 +52,11 @@ export function found<T>(result: BasicResponse<T>): T | undefined {
   return result.status === "ERROR_NOT_FOUND" ? undefined : unwrap(result);
 }
 
+/** The same result with its payload in another form. A failure stays as it is. */
+export function mapped<T, Form>(result: BasicResponse<T>, form: (data: T) => Form): BasicResponse<Form> {
+  return isOk(result) ? ok(result.message, form(result.data)) : (result as BasicResponse<never>);
+}
+
 /** A caught value as a result. A thrown `BasicResponse` is that very result. */
 export class BasicResponseFromError extends BasicResponse<never> {
   constructor(caught: unknown) {
@@ -74,6 +79,11 @@ export class ErrorFromModel extends BasicResponse<never> {
 }
 
 export type Reduce = (caught: unknown) => BasicResponse<never>;
+
+/** Tells callers no more than the message. What was caught goes along for the logs. */
+export function unexpected(message: string): Reduce {
+  return (caught) => failure("UNEXPTED_ERROR", message, caught);
+}
 
 /**
  * Runs the body of an operation. What it throws becomes the answer: a `BasicResponse` as it is, anything else

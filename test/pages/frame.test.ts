@@ -237,6 +237,22 @@ test("the fire button asks, switches and shows what the server says", async () =
   expect(questions[2]).toBe("Deactivate fire mode? Doors and turnstiles will return to normal operation.");
 });
 
+test("a fire that begins while somebody is asked whether the last one is over goes on", async () => {
+  const colleague = await pages.server.asRoot();
+  const setMode = (mode: string) => colleague.send("POST", "/mode", { mode });
+  await setMode("FIRE");
+  page = await pages.open("/index.html", { login: root });
+  page.on("dialog", async (dialog) => {
+    await setMode("NORMAL");
+    await setMode("FIRE");
+    await dialog.accept();
+  });
+  await page.getByRole("button", { name: "Deactivate fire mode" }).click();
+  await page.getByText("can't be controlled while fire mode is active").waitFor();
+  expect((await colleague.get("/mode")).body).toMatchObject({ data: { mode: "FIRE" } });
+  await setMode("NORMAL");
+});
+
 test("the fire button is within reach while a dialog is open", async () => {
   page = await pages.open("/guests-management.html", { login: root });
   const question = page.waitForEvent("dialog");

@@ -20,6 +20,8 @@ type Mode = "NORMAL" | "FIRE";
 
 interface FireState {
   mode: Mode;
+  /** Who ends a fire sends it back, so that he ends none that he hasn't seen. */
+  updatedAt?: number;
   /** How many doors haven't confirmed in a fire that they are unlocked. */
   stillLocked?: number;
   /** How many doors are still open after it: the server has restarted, or they haven't heard of the end. */
@@ -27,6 +29,7 @@ interface FireState {
 }
 
 let mode: Mode = "NORMAL";
+let updatedAt: number | undefined;
 /** The doors that don't follow the mode yet. */
 let lateDoors = 0;
 const answers = new LatestAnswer();
@@ -66,6 +69,7 @@ async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
   if (isLatest()) {
     draw(button, ok ? (reply.data?.mode ?? "NORMAL") : undefined);
     if (ok) drawBar(reply.data ?? {});
+    if (ok) updatedAt = reply.data?.updatedAt;
   }
   return ok;
 }
@@ -102,7 +106,7 @@ async function switchMode(button: HTMLElement): Promise<void> {
   const done = await runCommand({
     url: "mode",
     method: "POST",
-    data: { mode: wanted },
+    data: { mode: wanted, ...(wanted === "NORMAL" && { updatedAt }) },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
     about: wanted === "FIRE" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
     isUrgent: true,
@@ -115,13 +119,13 @@ async function switchMode(button: HTMLElement): Promise<void> {
   await watchDoors(button);
 }
 
-/** Locks the doors that an earlier fire has left open. It never ends one that has begun since. */
+/** Locks the doors that an earlier fire has left open. */
 async function endEvacuation(button: HTMLElement, end: HTMLElement): Promise<void> {
   if (!confirm(LANG_FILE.frame.confirmEndEvacuation)) return;
   await runCommand({
     url: "mode",
     method: "POST",
-    data: { mode: "NORMAL", from: "NORMAL" },
+    data: { mode: "NORMAL", updatedAt },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
     about: LANG_FILE.frame.endEvacuation,
     button: end,

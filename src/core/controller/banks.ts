@@ -38,8 +38,6 @@ export class Banks {
   /** A failure in one bank doesn't keep the bytes from the other. */
   async write(address: number, bytes: Uint8Array): Promise<BasicResponse<undefined>> {
     const { header, line } = this.bus;
-    const { props, unconfirmedAddresses } = this.controller;
-    if (props.idOnBus !== null) unconfirmedAddresses.add(props.idOnBus);
     const results: BasicResponse[] = [];
     for (const bank of this.numbers) {
       const write = () =>

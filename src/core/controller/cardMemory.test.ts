@@ -59,8 +59,7 @@ const bankFlags = { isDoubleMode: false, hasTwoBanks: true, isWeigandMode: false
 
 function controllerWith(flags: object, setRepairState = vi.fn()): Controller {
   const info = { flags: { ...bankFlags, ...flags }, memorySizeBits: 512 };
-  const fields = { info, props: { idOnBus: 2 }, status: "ONLINE", unconfirmedAddresses: new Set() };
-  return { ...fields, setRepairState } as unknown as Controller;
+  return { info, props: { idOnBus: 2 }, status: "ONLINE", setRepairState } as unknown as Controller;
 }
 
 test("clears the first cells of both banks, and goes on where it was interrupted", async () => {

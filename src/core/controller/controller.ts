@@ -40,7 +40,7 @@ const SILENCE = "SILENCE";
 
 /** What is known of a controller when its object is made, beside its properties. */
 interface Beginnings {
-  /** Where it was on the bus when it was added. */
+  /** Where it was found on the bus last. */
   formerAddress?: number | null;
   info?: ControllerInfo;
   actions?: readonly StoredAction[];
@@ -128,8 +128,6 @@ export class Controller {
   smartSyncLogLastError: string | null = null;
   /** What an operator has asked for. It waits for a run that goes on, and gives way to removals like all others. */
   maintenance: Run | undefined;
-  /** Where cards were written for it, and nobody has told since who sits there. */
-  readonly unconfirmedAddresses = new Set<number>();
   /** When each kind of writing failed last. */
   readonly writingFailures = new Map<Run, number>();
 
@@ -223,6 +221,7 @@ export class Controller {
     if (this.props.idOnBus === null) this.lastFireCmdStamp = 0;
     this.missedFireCmds = 0;
     this.props.idOnBus = address;
+    this.formerAddress = address;
   }
 
   /** A scan has found another device in its place. */

@@ -65,6 +65,16 @@ export function passOverFires(
   journal.pastFires = 0;
 }
 
+/**
+ * The controller has gone round its journal without us, and its word of the end can be lost. It would take neither cards nor
+ * commands any more. Only of an evacuation that we have begun do we know that it goes on.
+ */
+export function forgetLostFire(controller: Controller): void {
+  if (controller.isCommandedOpen) return;
+  controller.fireReason = FireReason.OFF_BY_COMMAND;
+  controller.modes.update({ fireMode: false });
+}
+
 /** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
 export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));

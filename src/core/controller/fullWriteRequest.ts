@@ -3,7 +3,7 @@ import { getCardsCapacity } from "./cardMemory.ts";
 import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { newStages } from "./fullWriteStages.ts";
 import { log } from "./log.ts";
-import { writeSyncLog } from "./syncLog.ts";
+import { CORE, writeSyncLog } from "./syncLog.ts";
 import type { Controller } from "./types.ts";
 
 const SUB_MODULE = "INVOKE_SYNC_IDENTIFIERS";
@@ -45,6 +45,22 @@ export function invokeSyncIdentifiers(
   for (const stage of syncIdentifiers.map) stage.reset();
   syncIdentifiers.status = "IDLE";
   return ok("Invoke sync Identifiers flag set.");
+}
+
+/**
+ * Devices can change places while they are polled. Until they tell who they are, each is given the cards of another door. So
+ * one that is found elsewhere gets all of its own anew.
+ */
+export async function writeAfterMove(controller: Controller, idOnBus: number): Promise<void> {
+  const { props, services } = controller;
+  const { Controller: doors, RequestedCardWrite } = services.models;
+  const [isInZone] = unwrap(await RequestedCardWrite.askInZones(CORE, [props.id]));
+  // Not before: by this address the next process knows whether it has moved.
+  await doors.table.update({ idOnBus }, { id: props.id });
+  if (!isInZone) return;
+  // A write that goes on has begun with what another device held.
+  if (controller.invokeIdentifiersFlag) controller.pendingIdentifiersSync = true;
+  else invokeSyncIdentifiers(controller, undefined, CORE);
 }
 
 async function remember({ identifiersSyncOrigin, props, services }: Controller): Promise<void> {

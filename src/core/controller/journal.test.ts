@@ -367,6 +367,20 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(2);
     });
 
+    test("whose end the ring has lost, since the door went round it without us, is over", async () => {
+      site.controller(DOOR).fire(true);
+      await read();
+      controller.leaveBus();
+      Object.assign(controller.props, { idOnBus: DOOR });
+      controller.info = { ...controller.info, ...passport() };
+      site.controller(DOOR).fire(false);
+      await badgeAMinuteLater(ring().length / 16);
+      await read();
+      expect(controller).toMatchObject({ fireState: 0, modes: { fire: false } });
+      await restart();
+      expect(controller.fireState).toBe(0);
+    });
+
     test.each([
       [["26 0303 at 11"], 1],
       [["26 0303 at 11", "26 0002 at 12"], 0],

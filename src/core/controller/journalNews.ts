@@ -11,7 +11,7 @@ import {
   planEventReadSegments,
   planFullEventRing,
 } from "./eventRing.ts";
-import { lookAheadForFires, lookForFires, passOverFires } from "./fireEvents.ts";
+import { forgetLostFire, lookAheadForFires, lookForFires, passOverFires } from "./fireEvents.ts";
 import { knownEvent, preapareAndPushEvents } from "./journalEvents.ts";
 import { controllerReadEvents, type ReadEvents } from "./journalReading.ts";
 import { reportLoss } from "./journalStore.ts";
@@ -73,6 +73,7 @@ export async function readNewEvents(
     // Then there is no past left in it.
     if (lapped.data) journal.pastEnd = undefined;
   }
+  if (journal.isLapped && journal.pastEnd === undefined) forgetLostFire(controller);
   journal.next = startOf(controller, pointers);
   journal.isDoubtful ||= journal.isLapped || journal.pastEnd !== undefined || isJump(journal.next, end, area);
   const left = () => countRecords(planNews(controller, end));

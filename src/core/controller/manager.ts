@@ -12,7 +12,6 @@ import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
-import { bringBackStrayCards } from "./strayCards.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
 const log = new ModuleLog("CONTROLLER_MANAGER");
@@ -84,8 +83,6 @@ export class ControllerManager {
     this.traceSize("previous");
     const isFoundAnew = (old: ScanRecord) => found.some(({ idOnBus }) => idOnBus === old.idOnBus);
     this.found = [...this.found.filter((old) => !isFoundAnew(old)), ...found];
-    for (const { idOnBus, passport } of found)
-      if (isOk(passport)) bringBackStrayCards(this.listMap.values(), idOnBus, passport.data);
     const strangers = mergeScan([...this.listMap.values()], found);
     await this.countCards();
     if (strangers.length > 0) await this.turns.take("list", () => this.listStrangers(strangers));

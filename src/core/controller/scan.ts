@@ -1,6 +1,8 @@
 import { isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { Controller } from "./controller.ts";
+import { writeAfterMove } from "./fullWriteRequest.ts";
+import { log } from "./log.ts";
 import { withPassport } from "./passport.ts";
 import { deviceWith } from "./props.ts";
 import type { Passport, ScanRecord } from "./types.ts";
@@ -24,8 +26,10 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
     const controller = controllers.find((one) => hasSerial(one, passport.data.serial));
     owners.set(idOnBus, controller);
     if (controller) {
+      const hasMoved = controller.props.inSystem && controller.lastAddress !== idOnBus;
       controller.info = withPassport(controller.info, passport.data);
       controller.joinBus(idOnBus);
+      if (hasMoved) log.watch("SCAN", writeAfterMove(controller, idOnBus));
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {

@@ -1,7 +1,6 @@
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import {
   type Bus,
-  bringBackStrayCards,
   type Controller,
   isFireCommandDue,
   pushBasicInfo,
@@ -66,15 +65,13 @@ async function readNews(controller: Controller, turn: Turn): Promise<void> {
 }
 
 async function pullInfo(
-  { controllersManager, props, scheduler }: ConvertorClass,
+  { props, scheduler }: ConvertorClass,
   controller: Controller,
   turn: Turn,
 ): Promise<void> {
   log.trace(SUB_MODULE, "CONTROLLER_PULL_INFO_DEBUG", () => serials(props, controller));
-  const { idOnBus } = controller.props;
-  const passport = await getControllerInfoOrign(turn, idOnBus);
+  const passport = await getControllerInfoOrign(turn, controller.props.idOnBus);
   if (isOk(passport)) {
-    bringBackStrayCards(controllersManager.listMap.values(), idOnBus, passport.data);
     pushBasicInfo(controller, passport.data);
     // Another device has answered. Its own door can be anywhere on the bus.
     if (controller.props.idOnBus === null) return scheduler.hasten("PULL_CONVERTER_INFO");

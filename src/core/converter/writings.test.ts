@@ -475,40 +475,47 @@ onBothEngines((database) => {
     },
   );
 
-  test("controllers that have changed places have their own cards in the end, whatever went to the other one", async () => {
-    await drive({}, {});
-    const all = await cards(10);
-    const [taken, given] = [all[5], all[9]];
-    if (!taken || !given) throw new Error("No cards");
-    const zones = new Map([
-      [4682, all.slice(0, 5)],
-      [4683, all.slice(5, 9)],
-    ]);
-    requests.repeatPushes(async (id) => {
-      const [, own] = [...zones].find(([serial]) => door(serial).props.id === id) ?? [];
-      return ok("OK", own ?? []);
-    });
-    const isWritten = async () => {
-      const { ControllerAction, RequestedCardWrite } = database.models;
-      for (const { table } of [ControllerAction, RequestedCardWrite]) expect(await table.count()).toBe(0);
-    };
-    for (const [serial, own] of zones) await change(serial, ...own);
-    await waitUntil(isWritten);
+  test.each([
+    ["changed places", async () => {}],
+    ["changed places before the server died", restart],
+  ])(
+    "controllers that have %s have their own cards in the end, whatever went to the other one",
+    async (_, next) => {
+      await drive({}, {});
+      const all = await cards(10);
+      const [taken, given] = [all[5], all[9]];
+      if (!taken || !given) throw new Error("No cards");
+      const zones = new Map([
+        [4682, all.slice(0, 5)],
+        [4683, all.slice(5, 9)],
+      ]);
+      const isWritten = async () => {
+        const { ControllerAction, RequestedCardWrite } = database.models;
+        for (const { table } of [ControllerAction, RequestedCardWrite]) expect(await table.count()).toBe(0);
+      };
+      for (const [serial, own] of zones) await change(serial, ...own);
+      await waitUntil(isWritten);
 
-    const [one, other] = [site.controller(4682), site.controller(4683)];
-    [one.address, other.address] = [other.address, one.address];
-    await change(4682, given);
-    await change(4683, removalOf(taken.props.id));
-    await waitUntil(isWritten);
-    zones.set(4682, [...all.slice(0, 5), given]);
-    zones.set(4683, all.slice(6, 9));
-    const { now } = Date;
-    vi.spyOn(Date, "now").mockImplementation(() => now() + 5000);
-    await waitUntil(() => {
-      for (const [serial, own] of zones) expect(numbersIn(serial).sort()).toEqual(numbersOf(...own));
-    });
-    await waitUntil(isWritten);
-  });
+      const [one, other] = [site.controller(4682), site.controller(4683)];
+      [one.address, other.address] = [other.address, one.address];
+      await change(4682, given);
+      await change(4683, removalOf(taken.props.id));
+      await waitUntil(isWritten);
+      zones.set(4682, [...all.slice(0, 5), given]);
+      zones.set(4683, all.slice(6, 9));
+      await next();
+      requests.repeatPushes(async (id) => {
+        const [, own] = [...zones].find(([serial]) => door(serial).props.id === id) ?? [];
+        return ok("OK", own ?? []);
+      });
+      const { now } = Date;
+      vi.spyOn(Date, "now").mockImplementation(() => now() + 5000);
+      await waitUntil(() => {
+        for (const [serial, own] of zones) expect(numbersIn(serial).sort()).toEqual(numbersOf(...own));
+      });
+      await waitUntil(isWritten);
+    },
+  );
 
   test("a cell that the converter answers with an error keeps nobody else out", async () => {
     await drive({});

@@ -1,4 +1,10 @@
-import { type Controller, FireReason } from "../controllerClass.ts";
+import { type BasicResponse, isOk } from "../../utils/response.ts";
+import {
+  type AddedController,
+  type Controller,
+  type ControllerManager,
+  FireReason,
+} from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
 import { isSameNumber } from "./number.ts";
@@ -51,6 +57,30 @@ export class ConverterPool {
     return found;
   }
 
+  /** Puts a controller into the system, or moves it there from another converter. */
+  async addController(
+    converter: ConvertorClass,
+    fields: AddedController,
+  ): ReturnType<ControllerManager["add"]> {
+    const added = await converter.commands.addController(fields);
+    if (isOk(added)) {
+      const serial = String(added.data.serial);
+      await this.leaveOthers(converter, ({ props }) => String(props.serial) === serial);
+    }
+    return added;
+  }
+
+  /** A successor takes over the past of the door. */
+  async deleteController(
+    converter: ConvertorClass,
+    id: number,
+    successorId?: number,
+  ): Promise<BasicResponse> {
+    const deleted = await converter.commands.deleteController(id, successorId);
+    if (isOk(deleted)) await this.leaveOthers(converter, ({ props }) => props.inSystem && props.id === id);
+    return deleted;
+  }
+
   getlist() {
     return Array.from(this.workList.values(), (converter) => {
       const { client, controllersManager, info, line, modeCheck, props } = converter;
@@ -66,6 +96,15 @@ export class ConverterPool {
         line: { ...line, address: client?.props.address ?? line.address },
       };
     });
+  }
+
+  /** Whoever has it in the list goes on polling it. */
+  private async leaveOthers(
+    converter: ConvertorClass,
+    isGone: (controller: Controller) => boolean,
+  ): Promise<void> {
+    for (const other of this.workList.values())
+      if (other !== converter) await other.controllersManager.release(isGone);
   }
 }
 

@@ -2,12 +2,10 @@ import type { Request } from "express";
 import { LineType } from "../../core/vantelTypes.ts";
 import type { NewConverter } from "../../models/converter.ts";
 import { naturalNumber } from "../../utils/numbers.ts";
-import { anything, oneOf, optional, orNull, part, type RecordOf, text } from "../frame/fields.ts";
+import { anything, maybeText, oneOf, optional, orNull, part, type RecordOf, text } from "../frame/fields.ts";
 import { pooledConverter } from "./deviceManager.ts";
 
 const LAST_PORT = 65_535;
-
-const maybeText = optional(orNull(text));
 
 const line = part({
   type: oneOf(...Object.values(LineType)),

@@ -1,5 +1,6 @@
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
+import { LONGEST_STRING } from "../../models/database/columns.ts";
 import { isPicture } from "../../utils/fileSystem.ts";
 import { naturalNumber } from "../../utils/numbers.ts";
 import type { Answer } from "./route.ts";
@@ -42,13 +43,11 @@ export const text: Field<string> = (sent) => {
   return typeof sent === "number" ? String(sent) : misfit();
 };
 
-/** The column of a name takes so many characters. */
-const SHORT = 255;
-
+/** Fits a column of names. */
 export function short(field: Field<string>): Field<string> {
   return (sent) => {
     const words = field(sent);
-    return words.length <= SHORT ? words : misfit();
+    return words.length <= LONGEST_STRING ? words : misfit();
   };
 }
 
@@ -138,7 +137,10 @@ export function orElse<Value>(field: Field<Value>, otherwise: Value): Field<Valu
   };
 }
 
-const uploaded = part({ type: optional(orNull(text)), raw: text });
+/** A text that may be missing, or null. */
+export const maybeText = optional(orNull(text));
+
+const uploaded = part({ type: maybeText, raw: text });
 
 /** A picture that was chosen for somebody, if one was. */
 export const picture = optional(

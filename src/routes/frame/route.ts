@@ -5,6 +5,7 @@ import { type Outcome, Refusal } from "../../core/outcome.ts";
 import type { SMess } from "../../core/responseAction.ts";
 import { Log } from "../../utils/logger.ts";
 import { HttpRestResponseBySM } from "../../utils/response.ts";
+import { loginOf } from "./read.ts";
 
 export { answerTo, because, labelled, reasonOf, withStatus } from "../../core/outcome.ts";
 
@@ -52,7 +53,7 @@ export function route(
 ): RequestHandler {
   const { journal, console, user }: Logs = typeof logs === "string" ? { journal: logs } : logs;
   return async (request, response, next) => {
-    const log = new ModuleLog(module, user ?? (request.user?.login || "-"));
+    const log = new ModuleLog(module, user ?? loginOf(request));
     const note = (interim: Answer) => __ResponseAction.systemLog(log.message(subModule, interim));
     const answer = await run(operation, request, { response, journal: note });
     const message = log.message(subModule, answer);

@@ -5,7 +5,7 @@ import { type Outcome, Refusal } from "../../core/outcome.ts";
 import { IdentifierModeFlags } from "../../core/vantelTypes.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import { models } from "../../models/index.ts";
-import { attempt, HttpRestResponseBySM, isOk, ok, unwrap } from "../../utils/response.ts";
+import { HttpRestResponseBySM, isOk, mapped } from "../../utils/response.ts";
 import {
   chosen,
   filled,
@@ -21,7 +21,7 @@ import {
 } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { bare, pageAnswer } from "../frame/list.ts";
-import { complete, sameColumns, strictTableRequest } from "../frame/read.ts";
+import { complete, loginOf, sameColumns, strictTableRequest } from "../frame/read.ts";
 import { type Answer, answerTo, because, labelled, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
@@ -33,8 +33,6 @@ export type { HistoryEntry as CardHistoryEntry } from "../../models/identifiersL
 export type { IdentifierTypeRow as CardType } from "../../models/identifierTypes.ts";
 
 export const router = createRouter();
-
-const loginOf = ({ user }: Request) => user?.login || "-";
 
 const cards = (request: Request) => new Cards(models, loginOf(request));
 const guestCards = (request: Request) => new GuestCards(models, loginOf(request));
@@ -215,17 +213,14 @@ router.get(
   route(IDENTIFIER, "IDENTIFIERS_GET", "failures", async (request) => {
     const { params, query } = request;
     const answer = await pageAnswer(strictTableRequest(complete(query), sortedBy, "data"), {
-      read: (page) =>
-        attempt(async () => {
-          const found = unwrap(await cards(request).list(page, String(params.argument)));
-          return ok("Cards read", {
-            // A page with rows goes without the number of its request.
-            draw: undefined,
-            recordsTotal: found.qtyIdentifiersInDB,
-            recordsFiltered: found.qtyIdentifiersFilteredInDB,
-            data: found.identifiersList,
-          });
-        }),
+      read: async (page) =>
+        mapped(await cards(request).list(page, String(params.argument)), (found) => ({
+          // A page with rows goes without the number of its request.
+          draw: undefined,
+          recordsTotal: found.qtyIdentifiersInDB,
+          recordsFiltered: found.qtyIdentifiersFilteredInDB,
+          data: found.identifiersList,
+        })),
       found: "IDENTIFIERS_GET_OK",
       nothing: { key: "IDENTIFIERS_GET_ERROR_NOT_FOUND", status: 200, journal: true },
       failed: ({ status }) => ({ key: "IDENTIFIERS_GET_ERROR", details: labelled({ STATUS: status }) }),

@@ -17,6 +17,7 @@ import {
   ids,
   listOf,
   Misfit,
+  maybeText,
   oneOf,
   optional,
   orElse,
@@ -58,8 +59,6 @@ const people = ({ user }: Request) => new EmployeesClass(models, user);
 const noArguments = { key: "NO_ARGUMENTS_ERROR", journal: false } as const;
 
 const idIn = ({ params }: Request) => recordOf(params, { id: whole }, noArguments).id;
-
-const maybeText = optional(orNull(text));
 
 /** Blanks and commas only group the digits. */
 const checkRateValue: Field<number> = (sent) => {

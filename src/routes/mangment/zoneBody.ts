@@ -5,6 +5,7 @@ import {
   flag,
   listOf,
   Misfit,
+  maybeText,
   optional,
   orNull,
   part,
@@ -29,7 +30,7 @@ const trimmed: Field<string> = (sent) => text(sent).trim();
 const settings = {
   name: optional(trimmed),
   comment: optional(orNull(trimmed)),
-  color: optional(orNull(text)),
+  color: maybeText,
   isPeriodInheritance: optional(flag),
 };
 

@@ -1,4 +1,4 @@
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import type { Request } from "express";
 import { ReportFabricaClass, type ReportRequest } from "../../core/report/reportFabricaClass.ts";
 import { ReportLanguage } from "../../core/report/reportLanguage.ts";
@@ -7,6 +7,7 @@ import { models } from "../../models/index.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { runtimeDir } from "../../utils/runtimeDir.ts";
 import { Turns } from "../../utils/turns.ts";
+import { download } from "../frame/download.ts";
 import { type Answer, answerTo, because } from "../frame/route.ts";
 
 /** The messages about one kind of report, by its result. */
@@ -67,12 +68,5 @@ export async function workbookAnswer(
   };
   const written = await attempt(() => workbooks.take("workbook", write));
   if (!isOk(written)) return { key: keys.failed, details: because(written), journal: !gone.signal.aborted };
-  const path = written.data;
-  return {
-    key: keys.OK,
-    journal: true,
-    // With a root, a data directory below a hidden folder is no obstacle.
-    reply: (response) =>
-      response.download(basename(path), basename(path), { root: join(runtimeDir(), dirname(path)) }),
-  };
+  return { key: keys.OK, journal: true, reply: download(join(runtimeDir(), written.data)) };
 }
