@@ -36,9 +36,11 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
     const { lastAddress } = controller;
     if (lastAddress === null || !owners.has(lastAddress) || owners.get(lastAddress) === controller) continue;
     const stranger = strangers.find(({ idOnBus }) => idOnBus === lastAddress);
-    // It can have got the commands that were meant for this one, and has to hear of the end.
-    if (stranger && controller.isCommandedOpen)
-      controller.services.models.Evacuation.begin([deviceWith(stranger.passport.serial)]);
+    if (stranger)
+      controller.services.models.Evacuation.share(
+        controller.props.device,
+        deviceWith(stranger.passport.serial),
+      );
     takeOffBus(controller);
   }
   return strangers;
