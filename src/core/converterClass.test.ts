@@ -613,6 +613,21 @@ onBothEngines((database) => {
     await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(false), 5000);
   });
 
+  test("a door that is switched off before it has heard of the end locks all the same, and stays off", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    converter.setInternalMode("FIRE");
+    const evacuated = () => site.controllers.filter(({ status }) => status.evacuation).length;
+    await waitUntil(() => expect(evacuated()).toBe(3));
+    await site.offline();
+    endFire();
+    await door(4682).switchState("DISACTIVE");
+    await site.online();
+    skip(1001);
+    await waitUntil(() => expect(evacuated()).toBe(0), 5000);
+    expect(door(4682).status).toBe("DISACTIVE");
+  });
+
   test("while another device sits on its port, a converter is left alone", async () => {
     await drive();
     await waitForStatus("ONLINE");

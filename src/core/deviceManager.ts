@@ -6,6 +6,7 @@ import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { Controller, ControllerServices } from "./controllerClass.ts";
+import { ControllerStates } from "./controllersTypes.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
@@ -230,7 +231,8 @@ export class VantelDeviceMangager {
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
     const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
-    if (known === ConverteMode.FIRE) Evacuation.begin(devices(doors));
+    if (known === ConverteMode.FIRE)
+      Evacuation.begin(devices(doors.filter(({ props }) => props.state === ControllerStates.ACTIVE)));
     // The database can have been away while they were commanded, and the server have restarted since.
     else Evacuation.end(devices(doors.filter(({ fireState }) => fireState === 1)));
     const converters = [...this.converter.workList.values()];
