@@ -242,7 +242,13 @@ onBothEngines((database) => {
     await models.Parameter.eventUpdate({ departmentId: 1 });
     await settled();
     expect(await tasks(one.card)).toEqual({ 1: "never", 3: "ever" });
-    expect(await tasks(both.card)).toEqual({ 1: "never", 3: "ever" });
+    expect(await tasks(both.card)).toEqual({ 1: "never", 2: "ever", 3: "ever" });
+  });
+
+  test("after a leave a card is back at the doors that only a second department gives", async () => {
+    const { card, id } = await addPerson([1, 2]);
+    await bringCardsToDoors(models, devices.cards, [{ event: "LOCK_MODE_END", data: { employeeId: id } }]);
+    expect(await tasks(card)).toEqual({ 1: "ever", 2: "ever" });
   });
 
   test("what one department forbids, the others can't give", async () => {
@@ -251,7 +257,7 @@ onBothEngines((database) => {
     await write(both.card, 1);
     await models.Parameter.eventUpdate({ employeeId: both.id });
     await settled();
-    expect(await tasks(both.card)).toEqual({ 1: "never" });
+    expect(await tasks(both.card)).toEqual({ 1: "never", 2: "ever" });
   });
 
   test("changes outlive the end of the server, and a failure of the database", async () => {

@@ -8,6 +8,7 @@ import type { ControllerActionRow } from "./controllerActionListModel.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import {
   boolean,
+  ifEmpty,
   integer,
   type NewRow,
   primaryKey,
@@ -19,6 +20,7 @@ import {
 import {
   ExchangeableModel,
   errorFromModel,
+  errorLoggedBy,
   type Maybe,
   type UpdateResult,
   wrongIncomingData,
@@ -30,17 +32,13 @@ export type { PassagePoint } from "./controller/passagePoints.ts";
 
 const log = new Log("CONTROLLER_MODEL", process.env.MODELS_LOG_LEVEL);
 
-function ifEmpty(name: string) {
-  return (value: unknown) => (value ? undefined : `'${name}' is null or empty`);
-}
-
 /** Nobody knows how far our tables have it: it is to be read from its oldest record on. */
 export const WHOLE_JOURNAL = -1;
 
 const columns = {
   id: primaryKey(),
-  idOnBus: integer({ required: true, refuse: ifEmpty("idOnBus") }),
-  type: string({ required: true, refuse: ifEmpty("type") }),
+  idOnBus: integer({ required: true, refuse: ifEmpty("'idOnBus'") }),
+  type: string({ required: true, refuse: ifEmpty("'type'") }),
   name: string(),
   desc: string(),
   /** "ACTIVE" or "DISACTIVE". */
@@ -213,8 +211,8 @@ export class Controller extends ExchangeableModel<Columns> {
 
   getAllActions(id: Maybe<number>): Promise<BasicResponse<ControllerActionRow[]>> {
     return attempt(async () => {
-      const controller = await this.withActions(id);
-      return ok("Actions", await this.actions.find({ where: { controllerId: controller.id } }));
+      const controllerId = await this.actionsOwner(id);
+      return ok("Actions", await this.actions.find({ where: { controllerId } }));
     }, errorFromModel);
   }
 
@@ -383,39 +381,33 @@ export class Controller extends ExchangeableModel<Columns> {
     action: Maybe<CardAction>,
   ): Promise<BasicResponse<ControllerActionRow>> {
     return this.inTurn(`action ${id} ${action?.identifierId}`, () =>
-      attempt(
-        async () => {
-          if (id == null || !action)
-            return failure("ERROR_INVALID_PARAMETER", "Incoming params is invalid", [id, action]);
-          const { id: controllerId } = await this.withActions(id);
-          const { identifierId } = action;
-          const values = {
-            accessType: JSON.stringify(action.accessType),
-            statusFlags: JSON.stringify(action.statusFlags),
-          };
-          const [first, ...clones] = await this.actions.find({ where: { controllerId, identifierId } });
-          if (!first) {
-            const created = await this.actions.insert({ ...values, identifierId, controllerId });
-            return ok("Create Action done successfully.", created);
-          }
-          for (const clone of clones.reverse()) {
-            await this.actions.delete({ id: clone.id });
-            log.warn(`Kill action clone id:[${clone.id}] identifierId:${identifierId}`);
-          }
-          await this.actions.update(values, { id: first.id });
-          return ok("Update Action done successfully.", { ...first, ...values });
-        },
-        (error) => {
-          log.error(error);
-          return errorFromModel(error);
-        },
-      ),
+      attempt(async () => {
+        if (id == null || !action)
+          return failure("ERROR_INVALID_PARAMETER", "Incoming params is invalid", [id, action]);
+        const controllerId = await this.actionsOwner(id);
+        const { identifierId } = action;
+        const values = {
+          accessType: JSON.stringify(action.accessType),
+          statusFlags: JSON.stringify(action.statusFlags),
+        };
+        const [first, ...clones] = await this.actions.find({ where: { controllerId, identifierId } });
+        if (!first) {
+          const created = await this.actions.insert({ ...values, identifierId, controllerId });
+          return ok("Create Action done successfully.", created);
+        }
+        for (const clone of clones.reverse()) {
+          await this.actions.delete({ id: clone.id });
+          log.warn(`Kill action clone id:[${clone.id}] identifierId:${identifierId}`);
+        }
+        await this.actions.update(values, { id: first.id });
+        return ok("Update Action done successfully.", { ...first, ...values });
+      }, errorLoggedBy(log)),
     );
   }
 
   deleteOneActionById(id: Maybe<number>, actionId: number): Promise<BasicResponse<ControllerActionRow>> {
     return attempt(async () => {
-      const { id: controllerId } = await this.withActions(id);
+      const controllerId = await this.actionsOwner(id);
       const action = await this.actions.findOne({ id: actionId, controllerId });
       if (!action) return failure("ERROR_NOT_FOUND", "Action not found");
       await this.actions.delete({ id: action.id });
@@ -425,7 +417,7 @@ export class Controller extends ExchangeableModel<Columns> {
 
   deleteAllActions(id: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
-      await this.actions.delete({ controllerId: (await this.withActions(id)).id });
+      await this.actions.delete({ controllerId: await this.actionsOwner(id) });
       return ok("OK");
     }, errorFromModel);
   }
@@ -459,10 +451,11 @@ export class Controller extends ExchangeableModel<Columns> {
     return controller;
   }
 
-  private async withActions(id: Maybe<number>): Promise<ControllerRow> {
+  /** The id of the controller whose actions are asked for. They can't outlive it. */
+  private async actionsOwner(id: Maybe<number>): Promise<number> {
     const controller = await this.table.findById(id);
     if (!controller) throw failure("ERROR_NOT_FOUND", "Controller not found", id);
-    return controller;
+    return controller.id;
   }
 
   private async drawSerial(): Promise<string> {

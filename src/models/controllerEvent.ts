@@ -11,13 +11,19 @@ import {
   stamps,
   string,
 } from "./database/columns.ts";
-import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "./database/model.ts";
+import {
+  ExchangeableModel,
+  errorFromModel,
+  errorLoggedBy,
+  type Maybe,
+  wrongIncomingData,
+} from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { rotateEvents } from "./database/rotation.ts";
 import { defineTable, type PageQuery } from "./database/table.ts";
 
 /** Zero is a value: of a type, a direction, a cell. */
-function ifEmpty(name: string) {
+function ifMissing(name: string) {
   return (value: unknown) => (value === "" || value === null ? `'${name}' is null or empty` : undefined);
 }
 
@@ -28,15 +34,15 @@ function ifNegative(name: string) {
 const columns = {
   id: primaryKey(),
   /** The card in 12 upper-case hexadecimal digits, zeros for none. */
-  code: string({ required: true, refuse: ifEmpty("code") }),
+  code: string({ required: true, refuse: ifMissing("code") }),
   /** The cell of the journal, 255 for none. */
-  addrInBank: integer({ required: true, refuse: ifEmpty("addrInBank") }),
+  addrInBank: integer({ required: true, refuse: ifMissing("addrInBank") }),
   /** The name of the event type and its number. */
-  type: string({ required: true, refuse: ifEmpty("type") }),
-  type_num: integer({ required: true, refuse: ifEmpty("type_num") }),
+  type: string({ required: true, refuse: ifMissing("type") }),
+  type_num: integer({ required: true, refuse: ifMissing("type_num") }),
   flags: integer(),
   /** The site's wall clock, written as if it were UTC. */
-  time: bigint({ required: true, refuse: ifEmpty("time") }),
+  time: bigint({ required: true, refuse: ifMissing("time") }),
   /** 0 inside, 1 outside. */
   direction: integer({ refuse: ifNegative("direction") }),
   gmtOffsetId: integer({ refuse: ifNegative("gmtOffset") }),
@@ -147,7 +153,7 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
       if ((await this.table.count(where)) > 0)
         return failure("ERROR", "Error delete events of controller", controllerId);
       return ok("Ok delete events of controller", controllerId);
-    }, loggedError);
+    }, errorLoggedBy(log));
   }
 
   deleteForRotation(): Promise<BasicResponse<number | undefined>> {
@@ -157,9 +163,4 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
 
 function withCode(event: NewControllerEvent) {
   return { ...event, code: event.code || NO_CARD };
-}
-
-function loggedError(error: unknown): BasicResponse<never> {
-  log.error(error);
-  return errorFromModel(error);
 }

@@ -2,7 +2,14 @@ import { Op, Sequelize } from "sequelize";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { bigint, integer, json, type NewRow, primaryKey, type Row, reference } from "./database/columns.ts";
-import { errorFromModel, type Maybe, Model, type UpdateResult, wrongIncomingData } from "./database/model.ts";
+import {
+  errorFromModel,
+  errorLoggedBy,
+  type Maybe,
+  Model,
+  type UpdateResult,
+  wrongIncomingData,
+} from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 const log = new Log("CONTROLLER_MEMORY", process.env.MODELS_LOG_LEVEL);
@@ -54,19 +61,13 @@ export class ControllerMemory extends Model<Columns> {
     };
     const pair = { identifierId, controllerId };
     return this.inTurn(`${controllerId} ${identifierId}`, () =>
-      attempt<ControllerMemoryRow | UpdateResult>(
-        async () => {
-          if (!(await this.table.findOne(pair)))
-            return ok("Create successfully", await this.table.insert({ ...pair, ...values }));
-          const changed = await this.table.update(values, pair);
-          if (!changed) return failure("ERROR", "Update identifiers in memory done with errors", [changed]);
-          return ok("Update identifiers in memory done successfully", [changed]);
-        },
-        (error) => {
-          log.error(error);
-          return errorFromModel(error);
-        },
-      ),
+      attempt<ControllerMemoryRow | UpdateResult>(async () => {
+        if (!(await this.table.findOne(pair)))
+          return ok("Create successfully", await this.table.insert({ ...pair, ...values }));
+        const changed = await this.table.update(values, pair);
+        if (!changed) return failure("ERROR", "Update identifiers in memory done with errors", [changed]);
+        return ok("Update identifiers in memory done successfully", [changed]);
+      }, errorLoggedBy(log)),
     );
   }
 

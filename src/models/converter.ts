@@ -1,7 +1,7 @@
 import { ConverterState, getConverterState, LineType } from "../core/vantelTypes.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
-import { integer, type NewRow, primaryKey, type Row, stamps, string } from "./database/columns.ts";
+import { ifEmpty, integer, type NewRow, primaryKey, type Row, stamps, string } from "./database/columns.ts";
 import {
   ExchangeableModel,
   errorFromModel,
@@ -16,11 +16,6 @@ const log = new Log("CONVERTER_MODEL", process.env.MODELS_LOG_LEVEL);
 
 /** The most converters that one request adds to try the lists out with. */
 const FILL_LIMIT = 1000;
-
-/** Refuses null, empty text and 0. */
-function ifEmpty(name: string) {
-  return (value: unknown) => (value ? undefined : `${name} is null or empty`);
-}
 
 const columns = {
   id: primaryKey(),

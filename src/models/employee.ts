@@ -1,5 +1,5 @@
 import { Op } from "sequelize";
-import { attempt, type BasicResponse, failure, ok, unwrap } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, ok, unexpected, unwrap } from "../utils/response.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import type { NewRow } from "./database/columns.ts";
 import { type Maybe, type UpdateResult, wrongIncomingData } from "./database/model.ts";
@@ -103,17 +103,14 @@ export class Employee extends EmployeeQueries {
 
   /** Clears the link of the photo, which the answer still has: its file is the caller's business. */
   deleteAvatar(id: Maybe<number>): Promise<BasicResponse<EmployeeRow>> {
-    return attempt(
-      async () => {
-        if (id == null) return failure("ERROR_INVALID_PARAMETER", "Employee id is null.", [id]);
-        const employee = await this.table.findById(id);
-        if (!employee) return failure("ERROR_NOT_FOUND", "Employee not found");
-        // The editor that is open meanwhile has asked for it itself.
-        await this.table.update({ imgDist: null }, { id }, { silent: true });
-        return ok("Delete employee avatar done successful", employee);
-      },
-      (error) => failure("UNEXPTED_ERROR", "Change data employee error", error),
-    );
+    return attempt(async () => {
+      if (id == null) return failure("ERROR_INVALID_PARAMETER", "Employee id is null.", [id]);
+      const employee = await this.table.findById(id);
+      if (!employee) return failure("ERROR_NOT_FOUND", "Employee not found");
+      // The editor that is open meanwhile has asked for it itself.
+      await this.table.update({ imgDist: null }, { id }, { silent: true });
+      return ok("Delete employee avatar done successful", employee);
+    }, unexpected("Change data employee error"));
   }
 
   /** Before a department is deleted, the members who follow its rules lose their access. */

@@ -121,16 +121,16 @@ export class Parameter extends ExchangeableModel<Columns> {
           ? await Employee.table.update(source, { id: owners.employeeId })
           : await Department.table.update(source, { id: owners.departmentId });
       if (changed < places.length) return failure("ERROR_NOT_FOUND", "The owner of the rules is not found.");
-      const insert = (entityId: number | null, access: ZoneAccess) =>
-        this.table.insertAll(places.map((place) => ({ ...place, entityId, ...ruleOf(access) })));
+      const rulesIn = (entityId: number | null, access: ZoneAccess) =>
+        places.map((place) => ({ ...place, entityId, ...ruleOf(access) }));
       if (settings.accessType === "entity") {
         const zones = new Map(settings.objectsSettings.map((zone) => [zone.id, zone]));
         await this.table.delete({ ...owned, entityId: [...zones.keys()] });
         await this.table.delete({ ...owned, entityId: null });
-        for (const [entityId, access] of zones) await insert(entityId, access);
+        await this.table.insertAll([...zones].flatMap(([entityId, access]) => rulesIn(entityId, access)));
       } else {
         await this.table.delete(owned);
-        if (settings.accessType === "allow") await insert(null, settings);
+        if (settings.accessType === "allow") await this.table.insertAll(rulesIn(null, settings));
       }
       return ok("Replace access done successfully");
     }, reduceModelResponse);

@@ -1,17 +1,14 @@
 import { type SettingName, SystemSettingDeafultBin } from "../core/settings.ts";
 import { Log } from "../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
-import { integer, primaryKey, stamps, string, text } from "./database/columns.ts";
+import { ifEmpty, integer, primaryKey, stamps, string, text } from "./database/columns.ts";
 import { errorFromModel, Model } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
   id: primaryKey(),
-  dataType: string({
-    required: true,
-    refuse: (value) => (value ? undefined : "'dataType' is null or empty"),
-  }),
-  name: string({ required: true, refuse: (value) => (value ? undefined : "'name' is null or empty") }),
+  dataType: string({ required: true, refuse: ifEmpty("'dataType'") }),
+  name: string({ required: true, refuse: ifEmpty("'name'") }),
   value: text({ required: true }),
   groupId: integer(),
   ...stamps,

@@ -1,5 +1,5 @@
 import { Log } from "../utils/logger.ts";
-import { attempt, type BasicResponse, failure, ok, type Reduce } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, ok, unexpected } from "../utils/response.ts";
 import { primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
@@ -19,9 +19,6 @@ type Columns = typeof columns;
 export type UtcTimeZoneRow = Row<Columns>;
 
 const log = new Log("UTC_TIME_ZONE", undefined);
-const unexpected = (message: string): Reduce => {
-  return (error) => failure("UNEXPTED_ERROR", message, error);
-};
 
 /** The offsets from UTC that a controller's clock can have. Everywhere else a zone is named by its id. */
 export class utcTimeZone extends ExchangeableModel<Columns> {

@@ -3,6 +3,7 @@ import type { Controller } from "../core/controllerClass.ts";
 import { ReportLanguage } from "../core/report/reportLanguage.ts";
 import type { SyncLogRecord } from "../models/controllerSyncLog.ts";
 import { models } from "../models/index.ts";
+import { localTimeInName } from "../utils/localTime.ts";
 import { Log } from "../utils/logger.ts";
 import { naturalNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
@@ -163,9 +164,5 @@ function controllerOf(id: unknown): number | null | undefined {
 
 /** "sync-history-4682-2024-03-05_14-07-09.xlsx" */
 function fileName(subject: string): string {
-  const now = new Date();
-  const twoDigits = (part: number) => String(part).padStart(2, "0");
-  const day = [now.getFullYear(), twoDigits(now.getMonth() + 1), twoDigits(now.getDate())].join("-");
-  const clock = [now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join("-");
-  return `sync-history-${subject.replace(/[^\w.-]+/g, "-")}-${day}_${clock}.xlsx`;
+  return `sync-history-${subject.replace(/[^\w.-]+/g, "-")}-${localTimeInName(Date.now())}.xlsx`;
 }

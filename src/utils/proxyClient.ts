@@ -1,5 +1,4 @@
 import { __ResponseAction, __SystemMessage } from "../core/global.ts";
-import type { LineResult } from "./line/vantelClient.ts";
 import { RecurringFailures } from "./recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "./response.ts";
 import { TcpClient } from "./tcpClient.ts";
@@ -23,7 +22,7 @@ export class ProxyClient extends TcpClient {
       return ok("Check converter on proxy server done successfully", serials);
     });
     if (isOk(result)) failures.end(this.nameOf("CHECK_CONVERTER"));
-    else await this.reject("CHECK_CONVERTER", result);
+    else await this.giveUpAfter("CHECK_CONVERTER", result);
     return result;
   }
 
@@ -34,7 +33,7 @@ export class ProxyClient extends TcpClient {
     if (isOk(result)) {
       failures.end(this.nameOf("START", ` ${details}`));
       log("PROXY_CONNECTION_OK", "START", details);
-    } else await this.reject("START", result, ` ${details}`);
+    } else await this.giveUpAfter("START", result, ` ${details}`);
     return result;
   }
 
@@ -73,11 +72,11 @@ export class ProxyClient extends TcpClient {
     return Buffer.from(result.payload ?? []).toString();
   }
 
-  private async reject(operation: string, result: BasicResponse, details = ""): Promise<LineResult> {
+  private async giveUpAfter(operation: string, result: BasicResponse, details = ""): Promise<void> {
     const text = `MESSAGE: [${result}]${details}`;
     if (failures.isNews(this.nameOf(operation, details), text))
       log("PROXY_CONNECTION_ERROR", operation, text);
-    return this.close();
+    await this.close();
   }
 
   private nameOf(operation: string, details = ""): string {

@@ -80,6 +80,11 @@ export class ErrorFromModel extends BasicResponse<never> {
 
 export type Reduce = (caught: unknown) => BasicResponse<never>;
 
+/** Tells callers no more than the message. What was caught goes along for the logs. */
+export function unexpected(message: string): Reduce {
+  return (caught) => failure("UNEXPTED_ERROR", message, caught);
+}
+
 /**
  * Runs the body of an operation. What it throws becomes the answer: a `BasicResponse` as it is, anything else
  * through `reduce`.

@@ -1,13 +1,8 @@
 import { SerialPort } from "serialport";
 import { CMD_TYPE, VantelOutgoingPacket } from "../core/vantelProtocol.ts";
-import {
-  type Exchange,
-  type LineResult,
-  positiveInteger,
-  VantelClient,
-  type WriteResult,
-} from "./line/vantelClient.ts";
+import { type Exchange, type LineResult, VantelClient, type WriteResult } from "./line/vantelClient.ts";
 import { Log, Loglevel } from "./logger.ts";
+import { positiveInteger } from "./numbers.ts";
 import { type BasicResponse, BasicResponseFromError, failure, ok } from "./response.ts";
 import * as transportError from "./transportError.ts";
 

@@ -1,7 +1,8 @@
 import { createConnection } from "node:net";
 import type { ConverterStatus } from "../core/vantelTypes.ts";
 import { SocketLine } from "./line/socketLine.ts";
-import { type LineResult, positiveInteger } from "./line/vantelClient.ts";
+import type { LineResult } from "./line/vantelClient.ts";
+import { positiveInteger } from "./numbers.ts";
 import { describe } from "./transportError.ts";
 
 const DEF_CONNECTION_TIME_OUT = 5000;

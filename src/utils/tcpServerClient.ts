@@ -1,6 +1,7 @@
 import type { Socket } from "node:net";
 import { SocketLine } from "./line/socketLine.ts";
-import { type LineProps, type LineResult, positiveInteger } from "./line/vantelClient.ts";
+import type { LineProps, LineResult } from "./line/vantelClient.ts";
+import { positiveInteger } from "./numbers.ts";
 
 const DEF_TCP_SERVER_WRITE_TIME_OUT = positiveInteger(process.env.TCP_SERVER_WRITE_TIME_OUT) ?? 2500;
 

@@ -44,45 +44,14 @@ export async function writeWorkbook(
   output: Writable,
   { isStyled = false, ...properties }: WorkbookProperties,
   sheets: Iterable<Sheet>,
-  { rowsOfASheet = ROWS_OF_A_SHEET, signal }: Progress = {},
+  progress: Progress = {},
 ): Promise<void> {
   // The library listens for errors only at the end. Until then a full disk would end the server.
   const failed = once(output, "error").then(([error]) => Promise.reject(error));
   const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({ stream: output, useStyles: isStyled });
   Object.assign(workbook, properties);
   const write = async () => {
-    for (const { name, columns, rows } of sheets) {
-      const begin = (name: string) => {
-        const sheet = workbook.addWorksheet(
-          name,
-          isStyled ? { views: [{ state: "frozen", ySplit: 1 }] } : {},
-        );
-        sheet.columns = columns.map(({ title, width, wraps }) => ({
-          header: title,
-          width,
-          style: wraps ? { alignment: { wrapText: true, vertical: "top" } } : {},
-        }));
-        if (isStyled) {
-          sheet.getRow(1).font = { bold: true };
-          sheet.autoFilter = { from: { row: 1, column: 1 }, to: { row: 1, column: columns.length } };
-        }
-        return sheet;
-      };
-      let sheet = begin(name);
-      let part = 1;
-      let length = 1;
-      for await (const cells of unhurried(rows, signal)) {
-        if (length === rowsOfASheet) {
-          sheet.commit();
-          sheet = begin(`${name} (${++part})`);
-          length = 1;
-        }
-        sheet.addRow(cells).commit();
-        length++;
-        if (length % ROWS_AHEAD === 0) await compressed(sheet);
-      }
-      sheet.commit();
-    }
+    for (const sheet of sheets) await writeSheet(workbook, sheet, isStyled, progress);
     await workbook.commit();
   };
   try {
@@ -92,6 +61,50 @@ export async function writeWorkbook(
     output.destroy();
     throw error;
   }
+}
+
+type Workbook = ExcelJS.stream.xlsx.WorkbookWriter;
+
+async function writeSheet(
+  workbook: Workbook,
+  { name, columns, rows }: Sheet,
+  isStyled: boolean,
+  { rowsOfASheet = ROWS_OF_A_SHEET, signal }: Progress,
+): Promise<void> {
+  let sheet = addSheet(workbook, name, columns, isStyled);
+  let part = 1;
+  let length = 1;
+  for await (const cells of unhurried(rows, signal)) {
+    if (length === rowsOfASheet) {
+      sheet.commit();
+      sheet = addSheet(workbook, `${name} (${++part})`, columns, isStyled);
+      length = 1;
+    }
+    sheet.addRow(cells).commit();
+    length++;
+    if (length % ROWS_AHEAD === 0) await compressed(sheet);
+  }
+  sheet.commit();
+}
+
+/** An empty sheet with its row of titles. */
+function addSheet(
+  workbook: Workbook,
+  name: string,
+  columns: Sheet["columns"],
+  isStyled: boolean,
+): ExcelJS.Worksheet {
+  const sheet = workbook.addWorksheet(name, isStyled ? { views: [{ state: "frozen", ySplit: 1 }] } : {});
+  sheet.columns = columns.map(({ title, width, wraps }) => ({
+    header: title,
+    width,
+    style: wraps ? { alignment: { wrapText: true, vertical: "top" } } : {},
+  }));
+  if (isStyled) {
+    sheet.getRow(1).font = { bold: true };
+    sheet.autoFilter = { from: { row: 1, column: 1 }, to: { row: 1, column: columns.length } };
+  }
+  return sheet;
 }
 
 /**

@@ -190,12 +190,10 @@ function rightsOfOwner(owner: FullEmployee, zoneOf: ZonesOfDoors, zones: readonl
     const zone = zoneOf.get(controllerId);
     if (zone === undefined) return undefined;
     if (zone === null) return areShutOut(all) ? never : undefined;
-    const rule = rules?.get(zone);
     const joined = whole?.get(zone);
-    // One department may forbid what the first allows.
-    if (rule && admits(rule) && joined?.accessTypeSource !== TypeAccess.NEVER)
-      return { accessTypeSource: rule.accessTypeSource, activePeriodMask: rule.activePeriodMask };
-    // The first department says nothing about what the others give.
-    return !rule && admits(joined) ? undefined : never;
+    // The first department says nothing about what only the others give, and each may forbid what it allows.
+    const rule = rules?.get(zone) ?? joined;
+    if (!rule || !admits(rule) || joined?.accessTypeSource === TypeAccess.NEVER) return never;
+    return { accessTypeSource: rule.accessTypeSource, activePeriodMask: rule.activePeriodMask };
   };
 }

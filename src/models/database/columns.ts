@@ -66,6 +66,11 @@ function refusing({ refuse, required }: Options = {}, misfit?: Refuse): ModelVal
   } as ModelValidateOptions;
 }
 
+/** Refuses null, an empty text and 0. */
+export function ifEmpty(name: string): Refuse {
+  return (value) => (value ? undefined : `${name} is null or empty`);
+}
+
 /* What PostgreSQL refuses of itself. SQLite would store it. */
 
 /** The characters that a column of strings takes. */

@@ -1,4 +1,12 @@
-import { attempt, type BasicResponse, ErrorFromModel, failure, ok } from "../../utils/response.ts";
+import type { Log } from "../../utils/logger.ts";
+import {
+  attempt,
+  type BasicResponse,
+  ErrorFromModel,
+  failure,
+  ok,
+  type Reduce,
+} from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import type { Models } from "../registry.ts";
 import type { Columns, NewRow, Row } from "./columns.ts";
@@ -74,8 +82,20 @@ export abstract class ExchangeableModel<C extends Columns> extends Model<C> {
   }
 }
 
+/**
+ * Serves `attempt`, as `reduceModelResponse` does: an operation keeps to one of the two, since its callers know a failure of
+ * the database by the status ERROR here, and by UNEXPTED_ERROR there.
+ */
 export function errorFromModel(error: unknown): BasicResponse<never> {
   return new ErrorFromModel(error as Error);
+}
+
+/** The same for operations whose callers don't log what fails. */
+export function errorLoggedBy(log: Log): Reduce {
+  return (error) => {
+    log.error(error);
+    return errorFromModel(error);
+  };
 }
 
 /** The refusal of a call that lacks a required argument; its data is the list of the arguments. */

@@ -2,7 +2,7 @@ import { type SettingName, setting } from "../../core/settings.ts";
 import type { Log } from "../../utils/logger.ts";
 import { attempt, type BasicResponse, failure, ok } from "../../utils/response.ts";
 import type { Columns } from "./columns.ts";
-import { errorFromModel } from "./model.ts";
+import { errorLoggedBy } from "./model.ts";
 import type { Table } from "./table.ts";
 
 const EVENTS_KEPT = 1_000_000;
@@ -22,19 +22,13 @@ export function rotateEvents<C extends Columns>(
   limitedBy: SettingName,
   log: Log,
 ): Promise<BasicResponse<number | undefined>> {
-  return attempt<number | undefined>(
-    async () => {
-      const limit = rowsKept(limitedBy, EVENTS_KEPT);
-      if (!(limit >= 1)) return ok("OK", 0);
-      const excess = (await table.count()) - limit;
-      if (excess <= 0) return failure("ERROR_NOT_FOUND", "Events not found.");
-      await table.deleteFirst(excess);
-      if ((await table.count()) > limit) return failure("ERROR", "Error delete events for rotation");
-      return ok("Ok delete events for rotation");
-    },
-    (error) => {
-      log.error(error);
-      return errorFromModel(error);
-    },
-  );
+  return attempt<number | undefined>(async () => {
+    const limit = rowsKept(limitedBy, EVENTS_KEPT);
+    if (!(limit >= 1)) return ok("OK", 0);
+    const excess = (await table.count()) - limit;
+    if (excess <= 0) return failure("ERROR_NOT_FOUND", "Events not found.");
+    await table.deleteFirst(excess);
+    if ((await table.count()) > limit) return failure("ERROR", "Error delete events for rotation");
+    return ok("Ok delete events for rotation");
+  }, errorLoggedBy(log));
 }

@@ -1,6 +1,7 @@
 import type { Socket } from "node:net";
 import { fillNVTpacket, INIT_MODEM_PAYLOAD } from "../../core/vantelProtocol.ts";
 import { Log } from "../logger.ts";
+import { naturalNumber } from "../numbers.ts";
 import { type LineResult, VantelClient, type WriteResult } from "./vantelClient.ts";
 
 const log = new Log("SOCKET_LINE", undefined);
@@ -86,6 +87,5 @@ export abstract class SocketLine extends VantelClient {
 }
 
 function timeoutLimit(): number {
-  const limit = process.env.TCP_TIMEOUTS_BEFORE_CLOSE ?? "";
-  return /^\d+$/.test(limit) ? Number(limit) : DEF_RETRY_QTY_AFTER_TIMEOUT;
+  return naturalNumber(process.env.TCP_TIMEOUTS_BEFORE_CLOSE) ?? DEF_RETRY_QTY_AFTER_TIMEOUT;
 }

@@ -6,6 +6,7 @@ import {
   getConverterState,
   type LineType,
 } from "../../core/vantelTypes.ts";
+import { positiveInteger } from "../numbers.ts";
 
 /** How a converter is reached. */
 export interface LineProps {
@@ -202,9 +203,4 @@ export abstract class VantelClient {
     this.isStarted = false;
     this.emitter.emit("close", true);
   }
-}
-
-export function positiveInteger(value: unknown): number | undefined {
-  const number = Number.parseInt(String(value), 10);
-  return number > 0 ? number : undefined;
 }

@@ -29,7 +29,7 @@ export function listFiles(): TraceFile[] {
 }
 
 /** The path for a file that begins now, after making room for it. */
-export function newFile(clockText: string): string {
+export function newFile(timeText: string): string {
   mkdirSync(directory, { recursive: true });
   for (const { name } of listFiles().slice(MAX_FILES - 1)) {
     try {
@@ -38,7 +38,7 @@ export function newFile(clockText: string): string {
       log.error(`Не удалось удалить ${name}: ${(error as Error).message}`);
     }
   }
-  return join(directory, `${FILE_PREFIX}${clockText.replace(" ", "_").replaceAll(":", "-")}${FILE_EXT}`);
+  return join(directory, `${FILE_PREFIX}${timeText}${FILE_EXT}`);
 }
 
 /** The path of a trace file that a request names; null for any other file. */

@@ -1,8 +1,9 @@
 import { createWriteStream, openSync, type WriteStream } from "node:fs";
 import { basename } from "node:path";
 import { APP_VERSION } from "../../core/global.ts";
-import { positiveInteger } from "../line/vantelClient.ts";
+import { localTime, localTimeInName } from "../localTime.ts";
 import { Log } from "../logger.ts";
+import { positiveInteger } from "../numbers.ts";
 import { listFiles, newFile, type TraceFile } from "./files.ts";
 
 const log = new Log("PROTOCOL_TRACE", undefined);
@@ -37,7 +38,7 @@ export function start(minutes?: unknown, user = "-"): TraceStatus {
   const duration = Math.min(positiveInteger(minutes) ?? DEF_MINUTES, MAX_MINUTES);
   stop("restart");
   const startedAt = Date.now();
-  const path = newFile(localTime.format(startedAt));
+  const path = newFile(localTimeInName(startedAt));
   file = open(path);
   stopTimer = setTimeout(stop, duration * 60_000, "timeout").unref();
   Object.assign(trace, {
@@ -89,7 +90,7 @@ export function writeLine(text: string): void {
 
 function append(text: string): void {
   const now = Date.now();
-  const line = `${localTime.format(now)}.${String(now % 1000).padStart(3, "0")} ${text}\n`;
+  const line = `${localTime(now)}.${String(now % 1000).padStart(3, "0")} ${text}\n`;
   trace.bytes += Buffer.byteLength(line);
   file?.write(line);
 }
@@ -102,6 +103,3 @@ function open(path: string): WriteStream {
   });
   return stream;
 }
-
-/** Writes the local time as 2024-03-07 09:05:00. */
-const localTime = new Intl.DateTimeFormat("sv-SE", { dateStyle: "short", timeStyle: "medium" });
