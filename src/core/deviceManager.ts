@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { ConverterRow, NewConverter } from "../models/converter.ts";
+import { outlast } from "../models/database/outage.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { inRounds } from "../utils/rounds.ts";
 import { listSerialPorts } from "../utils/serialPorts.ts";
@@ -77,7 +78,7 @@ export class VantelDeviceMangager {
 
   async init(): Promise<BasicResponse> {
     const { Evacuation } = this.services.models;
-    await Evacuation.load();
+    await outlast(() => Evacuation.load());
     this.stopStoring = inRounds(
       STORING_INTERVAL,
       () => Evacuation.store(),
@@ -106,7 +107,7 @@ export class VantelDeviceMangager {
   /** Takes every stored converter into the pool that isn't there yet. */
   async loadConvertersDB(): Promise<BasicResponse<ReadonlyMap<number, ConvertorClass>>> {
     log.console("LOAD_CONVERTERS_DB", "CONVERTERS_LOAD_DB_INFO");
-    const rows = await this.services.models.Converter.table.findAll();
+    const rows = await outlast(() => this.services.models.Converter.table.findAll());
     const serial = rows.filter(({ connType }) => connType === "SERIAL");
     for (const row of rows) {
       await this.take(row);
