@@ -2,7 +2,7 @@ import { isAbsolute, join } from "node:path";
 import type { Express } from "express";
 import { buildPipeline } from "./app/pipeline.ts";
 import { type CoreStep, coreSteps } from "./app/services.ts";
-import { __ResponseAction, initResponseActionClass } from "./core/global.ts";
+import { __ResponseAction, __SystemMessage, initResponseActionClass } from "./core/global.ts";
 import { load as loadLanguages } from "./core/LanguageClass.ts";
 import type { Core } from "./core/registry.ts";
 import { type MessageKey, SystemMessage } from "./core/systemLogMessage.ts";
@@ -24,11 +24,11 @@ initResponseActionClass(systemLog, models);
 export class App {
   /** Empty until the pipeline is assembled. */
   express?: Express;
-  readonly core: Core = { SystemLogHandler: systemLog };
+  readonly core: Core = { SystemLogHandler: systemLog, responseAction: __SystemMessage };
 
   constructor(private readonly steps: readonly CoreStep[] = coreSteps) {}
 
-  /** One that may not serve opens the database and no more: its journal tells why. */
+  /** Without the right to serve it opens the database alone, whose journal tells why. */
   async run(mayServe = true): Promise<void> {
     try {
       await models.init(parsePathDb(process.env.DB_DIR));

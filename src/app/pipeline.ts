@@ -3,7 +3,7 @@ import compression from "compression";
 import cors from "cors";
 import express, { type Express, type RequestHandler } from "express";
 import qs from "qs";
-import { __ResponseAction, __SystemMessage } from "../core/global.ts";
+import { __ResponseAction } from "../core/global.ts";
 import type { LanguagePacks } from "../core/LanguageClass.ts";
 import type { Core } from "../core/registry.ts";
 import { Routes } from "../routes/index.ts";
@@ -64,7 +64,6 @@ function parseQuery(text: string): unknown {
 
 function handOver(core: Core, languages: LanguagePacks): RequestHandler {
   return (request, response, next) => {
-    core.responseAction = __SystemMessage;
     request.core = core;
     request.lang = languages;
     request.from = clientAddress(request);

@@ -32,7 +32,7 @@ export async function removeDeadPipe(endpoint: Endpoint): Promise<void> {
   if (isDead) await rm(endpoint).catch(() => {});
 }
 
-/** Tries it out. */
+/** Listens for a moment, to learn whether the server will be able to. */
 export async function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoException | undefined> {
   const probe = createProbe();
   try {

@@ -30,6 +30,7 @@ export const ResultStatus = {
 export type ResultStatus =
   | keyof typeof ResultStatus
   | "ERROR_NOT_DELETE_USER_ROOT"
+  | "AUTH_LINK_LIMIT_OVER_ERROR"
   | "ERROR_TIME_ALREADY_EXISTS"
   | "DEPARTMENT_ADD_ERROR_NOT_CREATE_SCHEDULE"
   | "DEPARTMENT_UPDATE_ERROR_ID_EQUALLY_PARENT"

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import type { UserRole } from "../core/userRole.ts";
-import { isOk } from "../utils/response.ts";
+import { failure, isOk } from "../utils/response.ts";
 import type { Models } from "./registry.ts";
 import type { UserRecord } from "./user.ts";
 
@@ -222,6 +222,16 @@ onBothEngines((database) => {
     expect(await UsersAuthLinks.getUserLink(anna.id)).toMatchObject({ status: "ERROR_NOT_FOUND" });
     expect(await addLink(anna.id, "url", "key")).toMatchObject({ status: "ERROR_NOT_FOUND" });
     expect(await addLink(1, "url", "key")).toMatchObject({ status: "ERROR" });
+  });
+
+  test("nobody becomes an administrator who still has a link", async () => {
+    const { id } = await add("anna");
+    await addLink(id, "url", "key");
+    vi.spyOn(models.UsersAuthLinks, "delete").mockResolvedValueOnce(failure("ERROR", "Locked"));
+    expect(await User.changeInfo({ role: "administrator" }, id)).toMatchObject({ message: "Locked" });
+    expect(await User.pullProps(id)).toMatchObject({ data: { role: "security" } });
+    await User.changeInfo({ role: "administrator" }, id);
+    expect(await models.UsersAuthLinks.getUserLink(id)).toMatchObject({ status: "ERROR_NOT_FOUND" });
   });
 
   test("a link of an earlier version works on, and its key is no longer stored", async () => {

@@ -3,7 +3,7 @@ import { Op, UniqueConstraintError } from "sequelize";
 import { UserRole } from "../core/userRole.ts";
 import { Log } from "../utils/logger.ts";
 import { hashPassword, passwordMatches } from "../utils/password.ts";
-import { attempt, type BasicResponse, failure, isOk, ok, unexpected } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unexpected, unwrap } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -176,6 +176,8 @@ export class User extends ExchangeableModel<Columns> {
       const { fullName, shortName, email, imgDist, role, lang } =
         user.id === builtIn.id ? { ...info, ...builtInInfo } : info;
       const values = { fullName, shortName, email, imgDist, role, lang };
+      // A link that stayed behind would log in an administrator without a password.
+      if (role === UserRole.ADMIN) unwrap(await this.models.UsersAuthLinks.delete(user.id));
       const changed = await this.change(user.id, values);
       if (!changed) return failure("ERROR", "Error to update data sistem user.");
       return ok("Change data user successful", withoutPassword(user));

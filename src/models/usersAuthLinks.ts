@@ -25,6 +25,9 @@ type UsersAuthLinksRow = Row<Columns>;
 /** A link as everything outside of the model sees it. */
 export type UserLink = Omit<UsersAuthLinksRow, "cookie">;
 
+/** The most links that a user can have. */
+const LINK_LIMIT = 10;
+
 /**
  * Personal login links. A link logs its user in without a password, in the one browser that holds the link's
  * cookie.
@@ -40,17 +43,23 @@ export class UsersAuthLinks extends ExchangeableModel<Columns> {
     name?: string | null,
     userAgentInfo?: string | null,
   ): Promise<BasicResponse<UserLink>> {
-    return attempt(async () => {
-      if (!userId || !urlLink || !cookieKey || !redirectPage) return wrongIncomingData(userId, redirectPage);
-      const user = await this.models.User.table.findById(userId);
-      if (!user || user.state === UserState.REMOVED)
-        return failure("ERROR_NOT_FOUND", "User not found in DB or user is removed.");
-      if (user.role === UserRole.ADMIN)
-        return failure("ERROR", "Generation auth link for administrator is imposible.");
-      const cookie = digestOf(cookieKey);
-      const link = await this.table.insert({ userId, urlLink, cookie, redirectPage, name, userAgentInfo });
-      return ok("Create user auth link done successfully.", withoutCookie(link));
-    }, reduceModelResponse);
+    // Two at once could both find room for the last link.
+    return this.inTurn(userId, () =>
+      attempt(async () => {
+        if (!userId || !urlLink || !cookieKey || !redirectPage)
+          return wrongIncomingData(userId, redirectPage);
+        if ((await this.table.count({ userId })) >= LINK_LIMIT)
+          return failure("AUTH_LINK_LIMIT_OVER_ERROR", "The user has as many links as there can be.");
+        const user = await this.models.User.table.findById(userId);
+        if (!user || user.state === UserState.REMOVED)
+          return failure("ERROR_NOT_FOUND", "User not found in DB or user is removed.");
+        if (user.role === UserRole.ADMIN)
+          return failure("ERROR", "Generation auth link for administrator is imposible.");
+        const cookie = digestOf(cookieKey);
+        const link = await this.table.insert({ userId, urlLink, cookie, redirectPage, name, userAgentInfo });
+        return ok("Create user auth link done successfully.", withoutCookie(link));
+      }, reduceModelResponse),
+    );
   }
 
   getUserLink(userId: number): Promise<BasicResponse<UserLink[]>> {

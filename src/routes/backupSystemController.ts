@@ -6,11 +6,14 @@ import { download } from "./frame/download.ts";
 import { flag, orElse } from "./frame/fields.ts";
 import { labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+import { serviceOf } from "./frame/service.ts";
 import { jobAnswer } from "./maintenance/jobAnswer.ts";
 
 const BACKUP = "BACKUP";
 
 export const router = createRouter();
+
+const backups = (request: Request) => serviceOf(request, "backupSystem");
 
 /** A copy as the page lists it. */
 export type { BackupFile } from "../core/backupSytemClass.ts";
@@ -85,8 +88,3 @@ router.get(
     return { key: "BACKUP_DOWNLOAD_FILE_OK", reply: download(path) };
   }),
 );
-
-function backups({ core }: Request): BackupSystemClass {
-  if (core.backupSystem) return core.backupSystem;
-  throw new Error("The backup system is not ready.");
-}

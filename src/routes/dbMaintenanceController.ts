@@ -1,22 +1,24 @@
 import type { Request } from "express";
 import type { DbMaintenanceClass } from "../core/dbMaintenanceClass.ts";
-import type { Core } from "../core/registry.ts";
 import { models } from "../models/index.ts";
 import type { BasicResponse } from "../utils/response.ts";
 import { answerTo, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+import { serviceOf } from "./frame/service.ts";
 import { jobAnswer, refusalOf } from "./maintenance/jobAnswer.ts";
 
 const DBMAINT = "DBMAINT";
 
 export const router = createRouter();
 
+const maintenance = (request: Request) => serviceOf(request, "dbMaintenance");
+
 /** Trims one journal at once, whatever else is under way. The messages speak of the system journal for all of them. */
-function rotation(path: string, subModule: string, trim: (core: Core) => Promise<BasicResponse>): void {
+function rotation(path: string, subModule: string, trim: (request: Request) => Promise<BasicResponse>): void {
   router.post(
     path,
-    route(DBMAINT, subModule, "always", async ({ core }) => {
-      const trimmed = await trim(core);
+    route(DBMAINT, subModule, "always", async (request) => {
+      const trimmed = await trim(request);
       const details = refusalOf(trimmed);
       return answerTo(
         trimmed,
@@ -27,10 +29,9 @@ function rotation(path: string, subModule: string, trim: (core: Core) => Promise
   );
 }
 
-rotation("/dbmaint/rotlog/start", "ROTLOG_START_SYSTEM", async ({ SystemLogHandler }) => {
-  if (SystemLogHandler) return SystemLogHandler.rotateLogHandler();
-  throw new Error("The system journal is not ready.");
-});
+rotation("/dbmaint/rotlog/start", "ROTLOG_START_SYSTEM", (request) =>
+  serviceOf(request, "SystemLogHandler").rotateLogHandler(),
+);
 rotation("/dbmaint/rotevnt/start", "ROTLOG_START_SYSTEM", () => models.ControllerEvent.deleteForRotation());
 rotation("/dbmaint/rotpass/start", "ROTLOG_START_SYSTEM", () =>
   models.AccessGateWayEvent.deleteForRotation(),
@@ -63,8 +64,3 @@ router.put(
     return { key: "DBMAINT_VALIDATE_OK", data };
   }),
 );
-
-function maintenance({ core }: Request): DbMaintenanceClass {
-  if (core.dbMaintenance) return core.dbMaintenance;
-  throw new Error("The database maintenance is not ready.");
-}

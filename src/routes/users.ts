@@ -1,6 +1,5 @@
 import { Pictures } from "../core/pictures.ts";
 import { defaultGroupsList } from "../core/roleMenus.ts";
-import { UserRole } from "../core/userRole.ts";
 import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
@@ -199,12 +198,6 @@ router.put(
     const sent = recordOf(body, fields, "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA");
     const { avatarUser, password, ...info } = sent;
     const changed = await changeAccount(id, info, avatarUser);
-    // Administrators hold no links.
-    if (isOk(changed) && info.role === UserRole.ADMIN) {
-      const deleted = await models.UsersAuthLinks.delete(id);
-      if (!isOk(deleted)) throw deleted;
-    }
-
     const answer = updateAnswer(id, changed, because(changed));
     journal(answer);
     if (!isOk(changed) || !password || id === user?.id) return answer;

@@ -1,5 +1,5 @@
 import type { Request } from "express";
-import type { WorkerAccess, WorkersMangementHandlerClass } from "../core/workersManagment.ts";
+import type { WorkerAccess } from "../core/workersManagment.ts";
 import type { ZoneRecord } from "../models/entity.ts";
 import { isOk } from "../utils/response.ts";
 import type { Json } from "./frame/json.ts";
@@ -7,6 +7,7 @@ import { inPieces } from "./frame/pieces.ts";
 import { idsOf, loginOf, PAGE_LIMIT } from "./frame/read.ts";
 import { because, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
+import { serviceOf } from "./frame/service.ts";
 
 const EMPLOYEE_MANAGMENT = "EMPLOYEE_MANAGMENT";
 
@@ -19,6 +20,8 @@ export interface AccessRulesPage {
 }
 
 export const router = createRouter();
+
+const builder = (request: Request) => serviceOf(request, "WorkersMangement");
 
 router.get(
   "/workersManagment/workers/rules",
@@ -70,11 +73,6 @@ router.get(
     return { key: "ACCESS_RULES_BUILD_ERROR", details: because(built) };
   }),
 );
-
-function builder({ core }: Request): WorkersMangementHandlerClass {
-  if (!core.WorkersMangement) throw new Error("The access rules aren't there yet");
-  return core.WorkersMangement;
-}
 
 /** Leading digits count. The screen asks for its first page from 1 on, and for the others as usual. */
 function pageOf<Item>(items: readonly Item[], { start = "0", length = "10" }: Request["query"]): Item[] {

@@ -4,15 +4,17 @@ import { setTimeout as delay, setImmediate as nextRound } from "node:timers/prom
 import { isOnThisMachine } from "./ownAddress.ts";
 import { Turns } from "./turns.ts";
 
-/** Connections of one address. Those of a few browsers are served as they come. */
+/** Up to so many connections, as a few browsers have them, the requests of an address are served as they come. */
 const FEW = 20;
+
+/** An address gets no more connections than so many. */
 const MOST = 100;
 
-/** In milliseconds. Whoever is hung up on at once dials again at once. */
-const HOLD = 3000;
+/** How long a refused connection is held. Whoever is hung up on at once dials again at once. */
+const HOLD_MS = 3000;
 const MOST_HELD = 2000;
 
-/** How much longer others have the server than an address with more connections. */
+/** An address with more than a few connections leaves the server to the others for so many times as long as it had it. */
 const PAUSE = 10;
 
 /**
@@ -53,7 +55,7 @@ export function shareFairly(server: Server): void {
     setTimeout(() => {
       held--;
       socket.destroy();
-    }, HOLD).unref();
+    }, HOLD_MS).unref();
   }
 
   function leave(address: string): void {

@@ -15,7 +15,7 @@ export class ScratchFile {
     return new ScratchFile(file);
   }
 
-  /** One after another. Answers what reads the value again. */
+  /** Stores a value, and answers what reads it again. The next one has to wait until this one is stored. */
   async put<Value>(value: Value): Promise<() => Promise<Value>> {
     const bytes = Buffer.from(JSON.stringify(value));
     const position = this.length;

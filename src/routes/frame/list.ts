@@ -13,9 +13,9 @@ export interface TableReply<Row> extends FoundPage<Row> {
 interface List<Row> {
   read: (page: PageQuery) => Promise<BasicResponse<FoundPage<Row>>>;
   found: Answer["key"];
-  /** Where it differs from what is answered to a page with rows. */
+  /** What differs in the answer when there are no rows. */
   nothing?: Partial<Answer>;
-  /** Some failures are answered with the empty page, too. */
+  /** Gets the empty page, too, since some tables show it after a failure. */
   failed: (result: BasicResponse, empty: TableReply<Row>) => Answer;
   /** The query, for tables that get back which rows they asked for. */
   range?: Request["query"];

@@ -62,20 +62,20 @@ export function sameColumns(...names: string[]): SortColumns {
 /** A page with more rows would fill the memory of the server. */
 export const PAGE_LIMIT = 10_000;
 
-/** Tables that go by the `data` of their columns. One that can't be sorted by leaves them unsorted. */
+/** Serves tables that name their columns by `data`. One that they can't be sorted by leaves them unsorted. */
 export function tableRequest(query: Request["query"], columns: SortColumns): TableRequest {
   return pageOf(query, columns, "data", () => []);
 }
 
-/** Serves tables that refuse a query without a search or an order, be they empty. */
+/** Serves tables that refuse a query without a search or an order. Both may be empty. */
 export function complete(query: Request["query"]): Request["query"] {
   if (query.search && query.order) return query;
   throw new Error("The search or the order of the table is missing.");
 }
 
 /**
- * Tables that go by the name of their columns, unless something else is given, and refuse those that they can't be
- * sorted by. Whoever reads the page refuses it without a start or a length.
+ * Serves tables that refuse a column which they can't be sorted by. They name their columns by `name`, unless `by` says
+ * otherwise. Whoever reads the page refuses it without a start or a length.
  */
 export function strictTableRequest<Key>(
   query: Request["query"],

@@ -1,13 +1,13 @@
 import type { Request } from "express";
 import { DepartmentClass, type DepartmentTree, type PickedPerson } from "../../core/departmentClass.ts";
-import { answerTo, because, type Outcome } from "../../core/outcome.ts";
+import type { Outcome } from "../../core/outcome.ts";
 import type { DepartmentRecord } from "../../models/departments.ts";
 import { models } from "../../models/index.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { type Field, flag, ids, maybeText, optional, recordOf, stamp, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { isEmpty, loginOf, PAGE_LIMIT } from "../frame/read.ts";
-import { type Answer, route } from "../frame/route.ts";
+import { type Answer, answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 import { departmentAccess } from "./accessSettings.ts";
 

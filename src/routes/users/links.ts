@@ -3,7 +3,6 @@ import { UserRole } from "../../core/userRole.ts";
 import { models } from "../../models/index.ts";
 import type { UserLink } from "../../models/usersAuthLinks.ts";
 import { isOk } from "../../utils/response.ts";
-import { Turns } from "../../utils/turns.ts";
 import { maybeText, optional, recordOf, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
 import { keepLinkKey, linkKeyOf } from "../frame/linkCookie.ts";
@@ -11,14 +10,9 @@ import { idOf } from "../frame/read.ts";
 import { answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
 
-const LINK_LIMIT = 10;
-
 export const router = createRouter();
 
 const newLink = { userId: whole, redirectPage: optional(text), name: maybeText };
-
-/** Two at once could both find room for a user's last link. */
-const generations = new Turns();
 
 router.post(
   "/user/link/generation",
@@ -35,11 +29,8 @@ router.post(
       const { userId, redirectPage = "/index.html", name = null } = recordOf(body, newLink, refusal);
       if (user?.role !== UserRole.ADMIN || userId < 1) return refusal;
       const cookieKey = randomString();
-      const link = await generations.take(userId, async () => {
-        if ((await models.UsersAuthLinks.table.count({ userId })) >= LINK_LIMIT) return undefined;
-        return models.UsersAuthLinks.add(userId, randomString(), cookieKey, redirectPage, name);
-      });
-      if (!link) return { key: "AUTH_LINK_LIMIT_OVER_ERROR" };
+      const link = await models.UsersAuthLinks.add(userId, randomString(), cookieKey, redirectPage, name);
+      if (link.status === "AUTH_LINK_LIMIT_OVER_ERROR") return { key: link.status };
 
       const message = ` MESSAGE: [${link.message}]`;
       const details = `${message} USER_ID: [${userId}]`;
