@@ -469,7 +469,8 @@ export class Controller extends ExchangeableModel<Columns> {
       const conflict = `is already in system as [${type}], incoming type is [${props.type}]`;
       return failure("ERROR_INVALID_DATA", `Controller with serial [${serial}] ${conflict}`, stored);
     }
-    await this.table.update({ converterId, idOnBus: props.idOnBus ?? stored.idOnBus }, { id });
+    const clearMemory = props.clearMemory || stored.clearMemory;
+    await this.table.update({ converterId, idOnBus: props.idOnBus ?? stored.idOnBus, clearMemory }, { id });
     const done = `Controller with serial [${serial}] reconnected to converter [${converterId}]`;
     return ok(done, await this.stored(id));
   }

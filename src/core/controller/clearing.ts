@@ -26,21 +26,8 @@ export class ClearFlagsClass {
     return this.invokeFlag;
   }
 
-  inokeReset(): void {
-    this.invokeFlag = true;
-  }
-
   resetAll(): void {
     this.invokeFlag = false;
-  }
-}
-
-/** Asks for a clear of all cards and hours. It outlives the end of the server. */
-export async function invokeClearAllresources(controller: Controller): Promise<void> {
-  if (controller.clearFlags.isHaveToReset()) log.console(SUB_MODULE, "CLEAR_FLAG_WARN");
-  else {
-    await storeFlag(controller, true);
-    controller.clearFlags.inokeReset();
   }
 }
 
@@ -60,7 +47,8 @@ export async function clearAllResourceThread(controller: Controller, bus: Bus): 
         unwrap(await banks.write(TIMEZONES_BASE_ADDRESS + slot * TIMEZONE_SIZE, ALWAYS));
       unwrap(await services.models.ControllerMemory.deleteByCntrlId(props.id));
       Object.assign(info, { identifiersQty: 0, identifiersQtyInMap: 0 });
-      await storeFlag(controller, false);
+      const switched = await services.models.Controller.switchClearFlag(props.id, { clearMemory: false });
+      if (!isOk(switched)) log.console(SUB_MODULE, "CLEAR_SWITCH_FLAG_ERROR", ` ${switched}`);
     } else {
       // People go in and out there. A write of all cards clears the memory, too, and has the new ones ready.
       invokeSyncIdentifiers(controller, undefined, CORE);
@@ -78,9 +66,4 @@ export async function countUsedCells({ props, services }: Controller, memory: Ca
   const end = occupied.reduce((latest, [, last]) => Math.max(latest, last + 1), 0);
   const { capacity, cellSize } = memory.layout;
   return Math.min(Math.max(await memory.countCells(), Math.ceil(end / cellSize)), capacity);
-}
-
-async function storeFlag({ props, services }: Controller, clearMemory: boolean): Promise<void> {
-  const stored = await services.models.Controller.switchClearFlag(props.id, { clearMemory });
-  if (!isOk(stored)) log.console(SUB_MODULE, "CLEAR_SWITCH_FLAG_ERROR", ` ${stored}`);
 }

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../../test/support/database.ts";
+import { useSettings } from "../../../test/support/settings.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
@@ -223,6 +224,16 @@ onBothEngines((database) => {
       const added = await manager.add({ serial: "1", type: "W-2T Net", idOnBus: 3 });
       expect(added.isNew).toBe(false);
       expect(find(1).resources.identifiersActionsList.list()).toHaveLength(1);
+    });
+
+    test("has the memory of a controller cleared, also when the server ends before all is stored", async () => {
+      useSettings({ controller_auto_clear_after_add: true });
+      vi.spyOn(models.ModePeriods, "createUpdate").mockRejectedValueOnce(new Error("away"));
+      const request = { serial: 1, type: "W-2T Net", idOnBus: 2, modePeriods: [zone] };
+      expect(isOk(await manager.add(request))).toBe(false);
+      manager = newManager();
+      await manager.sync();
+      expect(find(1).clearFlags.isHaveToReset()).toBe(true);
     });
 
     test("refuses a serial that another type has", async () => {

@@ -7,7 +7,6 @@ import { ControllerStates } from "../controllersTypes.ts";
 import { ModuleLog } from "../moduleLog.ts";
 import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
-import { invokeClearAllresources } from "./clearing.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
 import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
@@ -99,11 +98,12 @@ export class ControllerManager {
       const serial = props.serial && String(props.serial);
       const isNew = !serial || !(await models.Controller.table.findOne({ serial }));
       const utcTimeZoneId = props.utcTimeZoneId ?? (await this.siteZone());
-      const added = await models.Controller.add({ ...props, utcTimeZoneId }, this.converterId);
+      // What it has from its past has to go, whatever happens next.
+      const clearMemory = setting("controller_auto_clear_after_add") === true;
+      const added = await models.Controller.add({ ...props, utcTimeZoneId, clearMemory }, this.converterId);
       if (!isOk(added)) return added;
       if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
-      const controller = await this.listAdded(added.data);
-      if (setting("controller_auto_clear_after_add") === true) await invokeClearAllresources(controller);
+      await this.listAdded(added.data);
       return Object.assign(added, { isNew });
     });
   }
@@ -160,7 +160,7 @@ export class ControllerManager {
   }
 
   /** What the scan has learnt of it is shown at once. */
-  private async listAdded(row: ControllerRow): Promise<Controller> {
+  private async listAdded(row: ControllerRow): Promise<void> {
     const states = await readStoredStates(this.services.models, [row.id]);
     const listed = [...this.listMap.values()];
     const known = listed.filter((one) => hasSerial(one, row.serial));
@@ -171,7 +171,6 @@ export class ControllerManager {
     const info = known.find((one) => one.info.flags)?.info;
     const controller = this.put(row, address, states.get(row.id), info);
     if (isTaken) controller.loseAddress();
-    return controller;
   }
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {
