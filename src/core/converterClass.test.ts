@@ -597,6 +597,37 @@ onBothEngines((database) => {
     expect(door(4682).props.idOnBus).toBeNull();
   });
 
+  test("such a device hears of the end also when that comes before its passport", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { port } = site;
+    await site.stop();
+    converter.setInternalMode("FIRE");
+    const [first, ...others] = mixedControllers(4);
+    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    skip(1001);
+    while (!site.controller(2).status.evacuation) await delay(0);
+    endFire();
+    expect(converter.controllersManager.listMap.size).toBe(4);
+    await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
+    await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(false), 5000);
+  });
+
+  test("a door that is switched off before it has heard of the end locks all the same, and stays off", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    converter.setInternalMode("FIRE");
+    const evacuated = () => site.controllers.filter(({ status }) => status.evacuation).length;
+    await waitUntil(() => expect(evacuated()).toBe(3));
+    await site.offline();
+    endFire();
+    await door(4682).switchState("DISACTIVE");
+    await site.online();
+    skip(1001);
+    await waitUntil(() => expect(evacuated()).toBe(0), 5000);
+    expect(door(4682).status).toBe("DISACTIVE");
+  });
+
   test("while another device sits on its port, a converter is left alone", async () => {
     await drive();
     await waitForStatus("ONLINE");

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
+import { ConnectionError } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
@@ -65,6 +66,15 @@ onBothEngines((database) => {
       ]);
       const [first] = manager.converter.getlist();
       expect(first?.info).toMatchObject({ status: "DEVICE_MISMATCH", controllerQty: 0 });
+    });
+
+    test("waits for a database that is away for a moment", async () => {
+      await store(tcp);
+      const away = new ConnectionError(new Error("The database system is starting up"));
+      for (const { table } of [models.Evacuation, models.Converter])
+        vi.spyOn(table, "findAll").mockRejectedValueOnce(away);
+      await manager.init();
+      expect(members()).toHaveLength(1);
     });
 
     test("gives two records with one serial number an object each, and loads nothing twice", async () => {

@@ -1,11 +1,13 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { ConverterRow, NewConverter } from "../models/converter.ts";
+import { outlast } from "../models/database/outage.ts";
 import { type BasicResponse, failure, isOk, ok } from "../utils/response.ts";
 import { inRounds } from "../utils/rounds.ts";
 import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { Controller, ControllerServices } from "./controllerClass.ts";
+import { ControllerStates } from "./controllersTypes.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
@@ -76,7 +78,7 @@ export class VantelDeviceMangager {
 
   async init(): Promise<BasicResponse> {
     const { Evacuation } = this.services.models;
-    await Evacuation.load();
+    await outlast(() => Evacuation.load());
     this.stopStoring = inRounds(
       STORING_INTERVAL,
       () => Evacuation.store(),
@@ -105,7 +107,7 @@ export class VantelDeviceMangager {
   /** Takes every stored converter into the pool that isn't there yet. */
   async loadConvertersDB(): Promise<BasicResponse<ReadonlyMap<number, ConvertorClass>>> {
     log.console("LOAD_CONVERTERS_DB", "CONVERTERS_LOAD_DB_INFO");
-    const rows = await this.services.models.Converter.table.findAll();
+    const rows = await outlast(() => this.services.models.Converter.table.findAll());
     const serial = rows.filter(({ connType }) => connType === "SERIAL");
     for (const row of rows) {
       await this.take(row);
@@ -230,7 +232,8 @@ export class VantelDeviceMangager {
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
     const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
-    if (known === ConverteMode.FIRE) Evacuation.begin(devices(doors));
+    if (known === ConverteMode.FIRE)
+      Evacuation.begin(devices(doors.filter(({ props }) => props.state === ControllerStates.ACTIVE)));
     // The database can have been away while they were commanded, and the server have restarted since.
     else Evacuation.end(devices(doors.filter(({ fireState }) => fireState === 1)));
     const converters = [...this.converter.workList.values()];

@@ -1,3 +1,4 @@
+import { ConnectionError } from "sequelize";
 import { beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { failure, unwrap } from "../utils/response.ts";
@@ -19,6 +20,12 @@ onBothEngines((database) => {
     expect(settings.values.get("idtnf_def_period")?.v).toBe(7_889_229_000);
     expect(settings.values.get("dbmaint_last_run")?.v).toBe("");
     expect(settings.values.get("time_zone_state")?.v).toBe(true);
+  });
+
+  test("a database that is away for a moment is waited for", async () => {
+    const away = new ConnectionError(new Error("The database system is starting up"));
+    vi.spyOn(database.models.SystemSetting.table, "find").mockRejectedValueOnce(away);
+    expect(await stored("time_zone_state")).toBe(true);
   });
 
   test("a change is stored, then in force, then announced", async () => {

@@ -1,7 +1,16 @@
 import { EventEmitter } from "node:events";
+import { outlast } from "../models/database/outage.ts";
 import type { Models } from "../models/registry.ts";
 import type { SettingRecord, SettingValue } from "../models/systemSettingsModel.ts";
-import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
+import {
+  attempt,
+  type BasicResponse,
+  BasicResponseFromError,
+  failure,
+  isOk,
+  ok,
+  unwrap,
+} from "../utils/response.ts";
 import { isCronExpression } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
@@ -84,15 +93,18 @@ export class SytemSettingsClass extends EventEmitter<Announcements> {
     super();
   }
 
-  /** Never fails: without settings their readers have fall-backs of their own. */
+  /**
+   * Never fails: without settings their readers have fall-backs of their own. But with these the doors would keep another
+   * time, so that a database that is away is waited for.
+   */
   static async build(models: Models): Promise<SytemSettingsClass> {
     const settings = new SytemSettingsClass(models);
     try {
-      const stored = await models.SystemSetting.get();
-      if (isOk(stored)) settings.hold(await withTimeZone(stored.data, models));
-      else log.console("BUILD", "BUILD_SYSTEM_SETTING_WARN", labelled(reasonOf(stored)));
-    } catch (error) {
-      log.fault("BUILD", error);
+      const stored = await outlast(async () => unwrap(await models.SystemSetting.get()));
+      settings.hold(await withTimeZone(stored, models));
+    } catch (caught) {
+      const reason = labelled(reasonOf(new BasicResponseFromError(caught)));
+      log.console("BUILD", "BUILD_SYSTEM_SETTING_WARN", reason);
     }
     return settings;
   }

@@ -51,6 +51,12 @@ export class Evacuation extends Model<typeof columns> {
     for (const door of [...this.doors.keys(), ...doors]) this.set(door, true);
   }
 
+  /** Another device can have got the commands that were meant for a door. It has to hear of the end, too. */
+  share(door: string, other: string): void {
+    const isOver = this.doors.get(door);
+    if (isOver !== undefined) this.set(other, isOver);
+  }
+
   /** A door has heard of the end, unless another fire has begun since. */
   acknowledgeEnd(door: string): void {
     if (this.isOver(door)) this.set(door, undefined);

@@ -196,3 +196,92 @@ test("people can be chosen once they are those that were asked for last", async 
   await bringAll();
   await expect.poll(() => people.getAttribute("class")).not.toContain("disabled");
 });
+
+/** Replies that wait until the test lets them go, in the order in which they were asked for. */
+const held = () => {
+  const asked: ((reply: unknown) => void)[] = [];
+  const reply = () => new Promise((resolve) => asked.push(resolve));
+  const isAsked = (times: number) => expect.poll(() => asked.length).toBeGreaterThanOrEqual(times);
+  return { asked, reply, isAsked };
+};
+
+test("a login link that was deleted doesn't come back with a late answer", async () => {
+  const link = (id: number, name: string) => ({ id, name, urlLink: "k3", redirectPage: "/index.html" });
+  const lists = held();
+  await open("/system-users.html", {
+    "GET /users": tableOf([{ id: 2, name: { login: "a.berg", fullName: "" }, email: "", role: "security" }]),
+    "GET /user/2": answer({ id: 2, login: "a.berg", role: "security" }),
+    "GET /links/2": lists.reply,
+    "DELETE /user/link/1": answer(null),
+    "DELETE /user/link/2": answer(null),
+  });
+  await row("a.berg").getByRole("button", { name: "Edit" }).click();
+  await lists.isAsked(1);
+  lists.asked[0]?.(answer({ data: [link(1, "Wall"), link(2, "Gate"), link(3, "Desk")] }));
+  await row("Wall").getByRole("button", { name: "Delete" }).click();
+  await lists.isAsked(2);
+  await row("Gate").getByRole("button", { name: "Delete" }).click();
+  await lists.isAsked(3);
+  lists.asked[2]?.(answer({ data: [link(3, "Desk")] }));
+  await row("Gate").waitFor({ state: "detached" });
+  const late = page.waitForResponse(/links\/2/);
+  lists.asked[1]?.(answer({ data: [link(2, "Gate"), link(3, "Desk")] }));
+  await (await late).finished();
+  await button("Create a link").click();
+  expect(await row("Gate").count()).toBe(0);
+});
+
+test("whoever has just come can be chosen, also when the list from before comes last", async () => {
+  const card = { id: 1, number: "0A1B2C", active: 1, employeeFullName: "", avatar: null };
+  const people = (...names: string[]) =>
+    answer(names.map((fullName, place) => ({ id: place + 1, fullName })));
+  const lists = held();
+  await open("/guests-management.html", {
+    "GET /identifiers/filter/guests": tableOf([card]),
+    "GET /employees/employeesActive/short/department/0": lists.reply,
+  });
+  await page.locator(".j-give-employee-identifier-btn").click();
+  await lists.isAsked(1);
+  await button("Close").click();
+  await page.locator(".j-give-employee-identifier-btn").click();
+  await lists.isAsked(2);
+  const newer = page.waitForResponse(/employeesActive/);
+  lists.asked[1]?.(people("Anna Berg", "Ben Cole"));
+  await (await newer).finished();
+  const older = page.waitForResponse(/employeesActive/);
+  lists.asked[0]?.(people("Anna Berg"));
+  await (await older).finished();
+  await page.getByRole("dialog").getByRole("combobox").fill("Ben");
+  await page.getByRole("option", { name: "Ben Cole" }).waitFor();
+});
+
+test("a department is asked for its members once the answer before is here", async () => {
+  const department = (id: number, name: string) => ({ id, name, parentId: 0 });
+  const members = held();
+  await open("/departments.html", {
+    "GET /departments": answer({ 0: [department(1, "Sales"), department(2, "Old"), department(3, "Older")] }),
+    "GET /employees/allNotRemoved/short/department/1": members.reply,
+    "DELETE /department/2": answer(null),
+    "DELETE /department/3": answer(null),
+  });
+  const people = (fullName: string) => answer([{ id: 1, fullName, imgDist: null }]);
+  const remove = async (name: string) => {
+    const card = page.locator("article", { has: page.getByRole("heading", { name, exact: true }) });
+    const reload = page.waitForResponse(/\/departments\?/);
+    await card.getByRole("button", { name: "Delete" }).click();
+    await (await reload).finished();
+  };
+  await button("Sales").click();
+  await members.isAsked(1);
+  members.asked[0]?.(people("Anna Berg"));
+  await page.getByText("Anna Berg").waitFor();
+  await remove("Old");
+  await members.isAsked(2);
+  await remove("Older");
+  await page.evaluate("new Promise((resolve) => setTimeout(resolve))");
+  expect(members.asked.length).toBe(2);
+  members.asked[1]?.(people("Anna Berg"));
+  await members.isAsked(3);
+  members.asked[2]?.(people("Ben Cole"));
+  await page.getByText("Ben Cole").waitFor();
+});

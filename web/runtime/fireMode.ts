@@ -1,3 +1,4 @@
+import { confirmActivateFire, confirmDeactivateFire } from "../../lang/ru.json";
 import { runCommand } from "./command.ts";
 import { pause } from "./connection.ts";
 import { LANG_FILE } from "./language.ts";
@@ -10,10 +11,7 @@ const POLL_MS = 5000;
 const FOLLOW_MS = 1000;
 
 /** A dictionary that is older than the questions lacks them. */
-const questions = {
-  confirmActivateFire: "Активировать режим пожара? Все двери и турникеты будут разблокированы.",
-  confirmDeactivateFire: "Деактивировать режим пожара? Двери и турникеты вернутся к обычной работе.",
-};
+const questions = { confirmActivateFire, confirmDeactivateFire };
 
 /** True while the server last said that there is a fire; undefined before it has said anything. */
 export let FIRE_MODE_LOCK: boolean | undefined;

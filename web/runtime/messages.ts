@@ -10,10 +10,10 @@ export const DEFAULT_MESSAGE = "DEFAULT_MESSAGE";
 type ToastType = "success" | "error";
 type MessageGroup = "ok" | "error" | "timeout" | "parsererror";
 
-interface Telling {
+export interface Telling {
   /** What the message is about, such as the name of a door. */
   about?: string;
-  /** It stays until somebody closes it. */
+  /** Nobody may overlook the message: it stays until somebody closes it. */
   isUrgent?: boolean;
 }
 

@@ -1,11 +1,11 @@
 import { noteAnswer, noteSilence } from "./connection.ts";
-import { DEFAULT_MESSAGE, ShowMessage, showToast, UNTIL_CLOSED } from "./messages.ts";
+import { DEFAULT_MESSAGE, ShowMessage, type Telling } from "./messages.ts";
 import { continueSession, endSession } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
-const UPLOAD_TIMEOUT_MS = 15_000;
 
-export interface RequestParameters {
+/** A request, and how its failure is told. */
+export interface RequestParameters extends Telling {
   /** The address from the root of the site, without a leading slash. */
   url: string;
   method: "GET" | "POST" | "PUT" | "DELETE";
@@ -18,10 +18,6 @@ export interface RequestParameters {
   isQuiet?: boolean;
   /** Asked again and again by the page itself, so that a failure needs no message. */
   isPoll?: boolean;
-  /** What the messages are about, such as the name of a door. */
-  about?: string;
-  /** Nobody may overlook a failure: its message stays until it is closed. */
-  isUrgent?: boolean;
 }
 
 /** The envelope of the server's replies. It leaves out data that is empty. */
@@ -75,50 +71,36 @@ export async function QueryAjax<T = unknown>(parameters: RequestParameters): Pro
   return { ok: false, reply };
 }
 
-type Upload = Pick<RequestParameters, "timeout" | "isUrgent" | "isQuiet">;
-
-/** The server takes the first file. */
-export function sendFiles<T>(
-  url: string,
-  files: ArrayLike<File>,
-  options: Upload,
-): Promise<RequestResult<T>> {
-  const data = new FormData();
-  for (const [place, file] of Array.from(files).entries()) data.append(String(place), file);
-  data.append("file_upload", "1");
-  return QueryAjax({ url, method: "POST", data, timeout: UPLOAD_TIMEOUT_MS, ...options });
+/** Asks for one record. Nothing comes of a failure. */
+export async function getRecord<T>(url: string): Promise<T | undefined> {
+  const { ok, reply } = await QueryAjax<T>({ url, method: "GET" });
+  return (ok && reply.data) || undefined;
 }
 
-/** The text of this code blames the system. Mostly it's the file, and the server says what is wrong with it. */
-export function faultOfFile(reply: Reply | undefined): string | undefined {
-  return reply?.messageCode === "UNEXPTED_ERROR" ? reply.message : undefined;
+/** Asks for a list, which the server leaves out when it's empty. Nothing comes of a failure. */
+export async function getList<T>(url: string): Promise<T[] | undefined> {
+  const { ok, reply } = await QueryAjax<T[]>({ url, method: "GET" });
+  return ok ? (reply.data ?? []) : undefined;
 }
 
-/** Tells of a success, too. The message of an urgent upload stays until it is closed. */
-export async function uploadFiles(
-  url: string,
-  files: ArrayLike<File> | null | undefined,
-  options: Upload = {},
-): Promise<boolean> {
-  if (!files) return false;
-  const { ok, reply } = await sendFiles(url, files, options);
-  const fault = faultOfFile(reply);
-  if (ok) ShowMessage("success", reply.messageCode, "ok", options);
-  else if (fault) showToast("error", fault, UNTIL_CLOSED);
-  return ok;
-}
-
-type Telling = Pick<RequestParameters, "defaultMessage" | "isPoll" | "about" | "isUrgent">;
+type FailureTelling = Telling & Pick<RequestParameters, "defaultMessage" | "isPoll">;
 
 /** Whether a reply tells of a success. Shows its message when it doesn't. */
-export function CheckResponse(reply: Reply | undefined, httpStatus: number, telling: Telling = {}): boolean {
+export function CheckResponse(
+  reply: Reply | undefined,
+  httpStatus: number,
+  telling: FailureTelling = {},
+): boolean {
   const code = reply?.code ?? httpStatus;
   if ((code >= 200 && code <= 299) || reply?.status === "OK") return true;
   if (!telling.isPoll) ShowMessage("error", reply?.messageCode, "error", telling);
   return false;
 }
 
-export function ShowMessageError({ status, failure, reply }: Exchange<unknown>, telling: Telling = {}): void {
+export function ShowMessageError(
+  { status, failure, reply }: Exchange<unknown>,
+  telling: FailureTelling = {},
+): void {
   const { defaultMessage = DEFAULT_MESSAGE, isPoll } = telling;
   const code = reply?.messageCode ?? defaultMessage;
   const isSignedIn = code === "LOGIN_ALREADY_DONE";

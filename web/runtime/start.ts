@@ -1,6 +1,5 @@
 import "./styles/index.css";
 import { startBoards } from "./boards.ts";
-import { startBusyButtons } from "./busy.ts";
 import { startCards } from "./cards.ts";
 import { startDialogs } from "./dialogs.ts";
 import { openMenuByPointing, startDropdowns } from "./dropdowns.ts";
@@ -12,6 +11,7 @@ import { buildMenu, isAdministrator, loadRoleMenu, mayCall } from "./menu.ts";
 import { startMenuFolding } from "./menuFolding.ts";
 import { startRequests } from "./requests.ts";
 import { getSystemSettings } from "./settings.ts";
+import { startInputGuard } from "./strayInput.ts";
 import { startSwatches } from "./swatches.ts";
 import { startTheme } from "./theme.ts";
 import { startTips } from "./tips.ts";
@@ -20,7 +20,7 @@ import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
 document.body.classList.remove("no-js");
 startRequests();
 startBoards();
-startBusyButtons();
+startInputGuard();
 startDialogs();
 startForms();
 startCards();
@@ -68,7 +68,7 @@ async function loadMenu(box: Element, header: Promise<void>): Promise<void> {
   box.innerHTML = template;
   buildMenu(box);
   offerAccounts();
-  keepFireButtons();
+  restrictFireButtons();
   showLanguage();
   openMenuByPointing();
   startMenuFolding();
@@ -78,8 +78,8 @@ function fetchTemplate(name: string): Promise<string> {
   return fetchFile(`/html-model/${name}.html`);
 }
 
-/** They are there before the role is known: who may raise the alarm mustn't wait for it. */
-function keepFireButtons(): void {
+/** The fire buttons are there before the role is known: who may raise the alarm mustn't wait for it. */
+function restrictFireButtons(): void {
   if (mayCall("POST /mode")) return;
   for (const button of document.querySelectorAll("#j-btn-fire, .fire-bar button")) button.remove();
 }

@@ -10,18 +10,16 @@ export const HOURS_IN_DAY = 24;
 export const MINUTE_IN_HOURS = 60;
 export const SECONDS_IN_MINUTE = 60;
 export const MILLISECONDS_IN_SECOND = 1000;
-export const MILLISECONDS_IN_DAY =
-  HOURS_IN_DAY * MINUTE_IN_HOURS * SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
-
-const MILLISECONDS_IN_MINUTE = SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
-const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
+export const MILLISECONDS_IN_MINUTE = SECONDS_IN_MINUTE * MILLISECONDS_IN_SECOND;
+export const MILLISECONDS_IN_HOUR = MINUTE_IN_HOURS * MILLISECONDS_IN_MINUTE;
+export const MILLISECONDS_IN_DAY = HOURS_IN_DAY * MILLISECONDS_IN_HOUR;
 
 /** The date and the time with seconds, such as "12/03/2025 10:30:05", if wanted with milliseconds. */
 export function instantText(instant: number, withMilliseconds = false): string {
   return `${dateIn().format(instant)} ${clockIn(undefined, withMilliseconds).format(instant)}`;
 }
 
-/** The same of a door time. */
+/** A door time with its date and seconds, if wanted with milliseconds. */
 export function doorTimeText(doorTime: number, withMilliseconds = false): string {
   return `${dateIn("UTC").format(doorTime)} ${clockIn("UTC", withMilliseconds).format(doorTime)}`;
 }

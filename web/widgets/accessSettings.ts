@@ -5,13 +5,20 @@ import type { ZonesByParent } from "../../src/routes/mangment/objectsController.
 import { find } from "../runtime/dom.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { QueryAjax } from "../runtime/requests.ts";
+import {
+  type Access,
+  accessFields,
+  DEPARTMENT,
+  NO_ZONE,
+  periodBox,
+  type Variant,
+  variants,
+  type WorkZone,
+} from "./accessFields.ts";
 import { bitsOf } from "./periodFields.ts";
 import { periodRow, periodTable, type ZonePeriod } from "./periodTable.ts";
 import { createTreeOption } from "./treeLists.ts";
 import { ApplyObjectListRows } from "./zoneList.ts";
-
-type WorkZone = "yes" | "no" | "department";
-type Access = "ever" | "never" | "schedule" | "department";
 
 /** What the editors of departments and employees send as `personalSettings`. */
 type AccessRecord =
@@ -30,7 +37,7 @@ interface ZoneSettings {
 /** The stored rules, as departments and employees bring them with them. */
 type StoredAccess = Pick<ListedDepartment, "accessTypeSource" | "parameters">;
 
-interface Opening {
+interface AccessOpening {
   /** What is loaded counts only while this holds. */
   isOpen: () => boolean;
   /** The settings of an existing department or employee. */
@@ -40,37 +47,6 @@ interface Opening {
   /** Loads what has to be there besides, such as the departments. It's asked again with the zones when either has failed. */
   before?: () => Promise<boolean>;
 }
-
-interface Variant {
-  accessTypes: readonly AccessRecord["accessType"][];
-  /** The choices in their order, for all zones at once and for one. */
-  everywhere: { workZone: readonly WorkZone[]; access: readonly Access[] };
-  zone: { workZone: readonly WorkZone[]; access: readonly Access[] };
-  /** What a new record starts with. */
-  start: { workZone: WorkZone; access: Access };
-  /** Under this name the browser keeps the height of the list of zones. */
-  rowsKey: string;
-}
-
-const variants = {
-  department: {
-    accessTypes: ["allow", "entity"],
-    everywhere: { workZone: ["yes", "no"], access: ["ever", "never"] },
-    zone: { workZone: ["no", "yes"], access: ["never", "ever", "schedule"] },
-    start: { workZone: "yes", access: "ever" },
-    rowsKey: "departments.objectListRows",
-  },
-  employee: {
-    accessTypes: ["allow", "entity", "department"],
-    everywhere: { workZone: ["department", "no", "yes"], access: ["department", "never", "ever"] },
-    zone: { workZone: ["department", "no", "yes"], access: ["department", "schedule", "never", "ever"] },
-    start: { workZone: "no", access: "never" },
-    rowsKey: "employees.objectListRows",
-  },
-} satisfies Record<string, Variant>;
-
-const DEPARTMENT = "department";
-const NO_ZONE = "0";
 
 /** What stands in for the choices that need a department. */
 const withoutDepartment = {
@@ -101,7 +77,7 @@ export class AccessSettings {
     owner: keyof typeof variants,
   ) {
     this.#variant = variants[owner];
-    render(blockTemplate(this.#variant), box);
+    render(accessFields(this.#variant), box);
     box.classList.add(`access-of-${owner}`);
     this.#list = find("[name=object-list]", box);
     this.#notice = find(".j-access-notice", box);
@@ -112,16 +88,16 @@ export class AccessSettings {
 
   /** Shows what a new record starts with. */
   reset(): void {
-    this.#wait(undefined);
+    this.#showMissing(undefined);
     this.#hasMoved = false;
     this.#offerDepartment(false);
-    this.#start();
+    this.#chooseDefaults();
     this.#list.value = NO_ZONE;
     this.#showZone();
   }
 
   /** Starts anew, and loads what there is to choose from. */
-  open(opening: Opening): void {
+  open(opening: AccessOpening): void {
     this.reset();
     this.#offerDepartment(opening.hasDepartment === true);
     // Nobody shall take what a new record starts with for the stored rules.
@@ -160,20 +136,20 @@ export class AccessSettings {
     };
   }
 
-  #start(): void {
+  #chooseDefaults(): void {
     const { workZone, access } = this.#variant.start;
     this.#choose("access-type", "allow");
     this.#choose("allow-work-zone", workZone);
     this.#choose("allow-access", access);
   }
 
-  #load(opening: Opening): void {
-    this.#wait(opening.stored ? "rules" : "zones");
+  #load(opening: AccessOpening): void {
+    this.#showMissing(opening.stored ? "rules" : "zones");
     const loading = this.#ask(opening);
     this.arrival = opening.stored && loading;
   }
 
-  async #ask(opening: Opening): Promise<void> {
+  async #ask(opening: AccessOpening): Promise<void> {
     const { isOpen, stored, before } = opening;
     const [{ ok, reply }, isReady] = await Promise.all([
       QueryAjax<ZonesByParent>({ url: "objects", method: "GET" }),
@@ -186,17 +162,17 @@ export class AccessSettings {
     }
     this.#drawZones(reply.data ?? {});
     if (stored) {
-      this.#start();
+      this.#chooseDefaults();
       this.#fill(stored);
     }
     const wasAwaited = this.#notice.matches(":focus-within");
-    this.#wait(undefined);
+    this.#showMissing(undefined);
     if (this.#hasMoved) this.changeDepartment(this.#hasDepartment);
     if (wasAwaited) find("[name=access-type]:checked", this.box).focus();
   }
 
   /** Stored rules that aren't there yet can't be changed. */
-  #wait(missing: "rules" | "zones" | undefined): void {
+  #showMissing(missing: "rules" | "zones" | undefined): void {
     this.#missing = missing;
     this.#fields.inert = missing === "rules";
     this.#fields.hidden = false;
@@ -204,7 +180,7 @@ export class AccessSettings {
     render(LANG_FILE.employee.accessLoading, this.#notice);
   }
 
-  #fail(opening: Opening): void {
+  #fail(opening: AccessOpening): void {
     const { accessFailed, accessRetry } = LANG_FILE.employee;
     const retry = () => {
       this.#notice.focus();
@@ -315,58 +291,4 @@ function settingsOf({ value, dataset }: HTMLOptionElement): ZoneSettings {
     access: access as Access,
     ...(access === "schedule" && { activePeriod: periodsActive }),
   };
-}
-
-function blockTemplate({ accessTypes, everywhere, zone }: Variant) {
-  const { employee } = LANG_FILE;
-  const { allow, entity, department, yes, no, byDepartment, ever, never, scheduled } = employee;
-  const workZones = { yes, no, department: byDepartment };
-  const accesses = { ever, never, schedule: scheduled, department: employee.timetableOfTheDepartment };
-  return html`
-    <div class="notice j-access-notice" role="status" tabindex="-1" hidden></div>
-    <div class="access-fields j-access-fields">
-      ${choices("access-type", employee.accessType, accessTypes, { allow, entity, department })}
-      <div class="access-block j-settings-allow" data-access-type="allow">
-        ${choices("allow-work-zone", employee.workZone, everywhere.workZone, workZones)}
-        ${choices("allow-access", employee.access, everywhere.access, accesses)}
-      </div>
-      <div class="access-block j-settings-entity" data-access-type="entity">
-        <label class="access-zones">
-          <span class="form-label">${employee.objectList}</span>
-          <select class="form-select" name="object-list" size="5"><option value=${NO_ZONE} hidden></option></select>
-        </label>
-        <div class="access-block j-settings-object-options">
-          ${choices("work-zone", html`${employee.workZone} <span class="j-zone-name" ?hidden=${!accessTypes.includes(DEPARTMENT)}></span>`, zone.workZone, workZones)}
-          ${choices("access", employee.access, zone.access, accesses)}
-          <div class="access-periods j-periods"></div>
-        </div>
-      </div>
-      <p class="j-settings-department" data-access-type="department">${employee.departmentInfo}</p>
-    </div>
-  `;
-}
-
-function choices<Value extends string>(
-  name: string,
-  title: unknown,
-  values: readonly Value[],
-  labels: Record<Value, string>,
-) {
-  const choice = (value: Value) => html`
-    <label class="form-check">
-      <input class="form-check-input" type="radio" name=${name} value=${value} />
-      <span class="form-check-label">${labels[value]}</span>
-    </label>
-  `;
-  return html`<fieldset class="choices"><legend class="form-label">${title}</legend>${values.map(choice)}</fieldset>`;
-}
-
-function periodBox(isTicked: number) {
-  return html`<input
-    class="form-check-input"
-    type="checkbox"
-    name="active"
-    aria-label=${LANG_FILE.activate}
-    .checked=${Boolean(isTicked)}
-  />`;
 }

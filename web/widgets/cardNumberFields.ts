@@ -5,7 +5,7 @@ import { together, waitFor } from "../runtime/arrivals.ts";
 import type { Opening } from "../runtime/dialogs.ts";
 import { find } from "../runtime/dom.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
-import { QueryAjax } from "../runtime/requests.ts";
+import { getList } from "../runtime/requests.ts";
 import { ChangeMaskIdentifierInput, cardNumber } from "./cardEntry.ts";
 import { getIdentifierNumberAllFormat } from "./cardNumbers.ts";
 import { UsbReader } from "./usbReader.ts";
@@ -66,7 +66,7 @@ export class CardNumberFields {
     return this.#types.value;
   }
 
-  /** Is called at each opening: what is missing may be there by now. */
+  /** Looks at each opening for what was missing before: the reader, and the types of cards. */
   start(): void {
     void this.#reader.start();
     if (!this.#hasTypes) void this.#loadTypes();
@@ -107,9 +107,8 @@ export class CardNumberFields {
 
   /** By the time they come a number may have been typed. */
   readonly #loadTypes = together(async () => {
-    const { ok, reply } = await QueryAjax<CardType[]>({ url: "identifiers/types", method: "GET" });
-    if (!ok) return;
-    const types = reply.data ?? [];
+    const types = await getList<CardType>("identifiers/types");
+    if (!types) return;
     this.#types.replaceChildren(
       ...types.map(({ id, type }) => new Option(type ?? "", String(id), false, type === FIRST_FORM)),
     );

@@ -1,6 +1,6 @@
 import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { LANG_FILE } from "../runtime/language.ts";
-import { QueryAjax } from "../runtime/requests.ts";
+import { getList } from "../runtime/requests.ts";
 import { trunc } from "../runtime/text.ts";
 import { type Choice, Picker } from "./picker.ts";
 import { REMOVED } from "./states.ts";
@@ -45,9 +45,9 @@ export class CardOwner {
   }
 
   async #people(): Promise<Choice[] | undefined> {
-    const { ok, reply } = await QueryAjax<Person[]>({ url: "employees/all/short", method: "GET" });
-    if (!ok) return undefined;
-    const people = (reply.data ?? []).filter(({ state }) => state !== REMOVED);
+    const all = await getList<Person>("employees/all/short");
+    if (!all) return undefined;
+    const people = all.filter(({ state }) => state !== REMOVED);
     this.#listed = new Set(people.map(({ id }) => id));
     const options = people.map(({ id, fullName }) => ({ id, text: trunc(fullName ?? "", NAME_LENGTH) }));
     return [nobody(), ...options];

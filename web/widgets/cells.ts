@@ -42,7 +42,7 @@ export function iconButton(name: string, icon: string, label: string, isOff = fa
   `;
 }
 
-/** The same for whoever may call the route behind it. */
+/** An icon button for those who may call the route behind it. */
 export function grantedButton(route: GrantedRoute, ...button: Parameters<typeof iconButton>) {
   return mayCall(route) ? iconButton(...button) : nothing;
 }

@@ -14,7 +14,7 @@ export interface ChoiceBar {
 /** A few choices side by side. */
 export function choiceBar({ title, name, choices, onChange }: ChoiceBar) {
   const choice = ([value, text]: [string, string], place: number) => html`
-    <label class="choice-bar-item">
+    <label class="radio-label choice-bar-item">
       <input
         type="radio"
         name=${name}

@@ -11,19 +11,20 @@ export class EditorView {
   #opener?: HTMLElement;
   #isShown = false;
 
-  /** Comes before anything is asked for. The button that was clicked gets the focus back. */
+  /** Begins an opening, before anything is asked for. The button that was clicked gets the focus back. */
   open(opener: HTMLElement): Opening {
     this.#opener = opener;
     this.#isShown = false;
     const isLast = this.#openings.open();
     const isOpen = () => {
+      // Whoever types elsewhere by now has given up what is still to come, also for later.
       if (!this.#isShown && isTyping()) this.#openings.end();
       return isLast();
     };
     return { isOpen, close: this.close };
   }
 
-  /** Is called once everything is there that the view shows. */
+  /** Shows the view, once everything is there that stands in it. */
   show(view = "editor"): void {
     this.#isShown = true;
     showView(view);

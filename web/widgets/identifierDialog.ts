@@ -8,7 +8,7 @@ import { Form, focusFirstField, tellOfEmptyFields } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { anyText, optional, ticked } from "../runtime/readers.ts";
-import { QueryAjax } from "../runtime/requests.ts";
+import { getRecord } from "../runtime/requests.ts";
 import { SYSTEM_SETTINGS } from "../runtime/settings.ts";
 import { CardNumberFields, cardNumberTemplate } from "./cardNumberFields.ts";
 import { CardOwner } from "./cardOwner.ts";
@@ -81,9 +81,9 @@ export class IdentifierDialog {
   async edit(id: number, button: HTMLElement, onSaved: OnSaved, isWanted = () => true): Promise<void> {
     const isLast = this.#loads.open();
     const card = await whileBusy(button, async () => {
-      const { ok, reply } = await QueryAjax<StoredCard>({ url: `identifier/${id}`, method: "GET" });
-      await this.#owner?.offer(reply?.data?.employeeId);
-      return ok ? reply.data : undefined;
+      const stored = await getRecord<StoredCard>(`identifier/${id}`);
+      await this.#owner?.offer(stored?.employeeId);
+      return stored;
     });
     if (!card || !isLast() || !isWanted() || isTyping()) return;
     this.#show(card);

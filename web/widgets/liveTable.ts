@@ -1,6 +1,7 @@
 import { find } from "../runtime/dom.ts";
 import { Poll } from "../runtime/polls.ts";
-import { onRowClick, PagedTable, type TableOptions } from "./table.ts";
+import { onRowClick } from "./rowClicks.ts";
+import { PagedTable, type TableOptions } from "./table.ts";
 
 const RELOAD_MS = 3000;
 

@@ -1,7 +1,6 @@
-import { MILLISECONDS_IN_DAY } from "../runtime/time.ts";
+import { MILLISECONDS_IN_DAY, MILLISECONDS_IN_HOUR, MILLISECONDS_IN_MINUTE } from "../runtime/time.ts";
 
-const TOLERANCE_MS = 60_000;
-const MILLISECONDS_IN_HOUR = MILLISECONDS_IN_DAY / 24;
+const TOLERANCE_MS = MILLISECONDS_IN_MINUTE;
 
 export const FREE = "free";
 

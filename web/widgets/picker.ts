@@ -2,6 +2,7 @@ import "tom-select/dist/css/tom-select.css";
 import "./picker.css";
 import TomSelect from "tom-select/popular";
 import { LANG_FILE } from "../runtime/language.ts";
+import { LatestAnswer } from "../runtime/latest.ts";
 import "./person.css";
 import { showPhoto } from "./photos.ts";
 import { withoutRivals } from "./pickerRules.ts";
@@ -34,6 +35,7 @@ interface PickerSettings {
 export class Picker {
   readonly #select: TomSelect;
   readonly all?: string;
+  readonly #answers = new LatestAnswer();
   #isLoading = false;
 
   constructor(
@@ -95,12 +97,13 @@ export class Picker {
     this.#select.setValue(ids.map(String), true);
   }
 
-  /** Offers what is on its way. If it doesn't come, all stays as it is. */
+  /** Offers what is on its way, unless what was asked for later came first. If it doesn't come, all stays as it is. */
   async offer(coming: Promise<readonly Choice[] | undefined>): Promise<void> {
+    const isNews = this.#answers.poll();
     this.#isLoading = true;
     const options = await coming;
     this.#isLoading = false;
-    if (options) this.setOptions(options);
+    if (options && isNews()) this.setOptions(options);
   }
 
   /** Somebody may be choosing by now: what is typed and what Enter would take stay as they are. */

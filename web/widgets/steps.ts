@@ -76,7 +76,7 @@ export class Steps {
     const last = this.#parts.length;
     for (const [place, part] of this.#parts.entries()) part.hidden = place !== this.#current - 1;
     const choice = ({ title }: Step, place: number) => html`
-      <label class="steps-choice">
+      <label class="radio-label steps-choice">
         <input
           type="radio"
           name="nav"

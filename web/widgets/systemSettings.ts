@@ -1,19 +1,16 @@
 import type { SettingName, SettingValues } from "../../src/core/settings.ts";
 import type { Settings } from "../../src/routes/SysytemSettingsController.ts";
 import { Turns } from "../../src/utils/turns.ts";
-import { runCommand } from "../runtime/command.ts";
-import { QueryAjax } from "../runtime/requests.ts";
-
-interface Telling {
-  button?: HTMLElement;
-  /** Null for no message of the success. */
-  message?: null;
-}
+import { type Command, runCommand } from "../runtime/command.ts";
+import { getRecord } from "../runtime/requests.ts";
 
 const changes = new Turns();
 
 /** Changes settings, one after another, so that the last choice holds. True once the server has taken them. */
-export function putSystemSettings(values: SettingValues, telling: Telling = {}): Promise<boolean> {
+export function putSystemSettings(
+  values: SettingValues,
+  telling: Pick<Command<unknown>, "button" | "message"> = {},
+): Promise<boolean> {
   return changes.take("settings", async () => {
     const reply = await runCommand({ url: "system-settings", method: "PUT", data: values, ...telling });
     return reply !== undefined;
@@ -22,10 +19,7 @@ export function putSystemSettings(values: SettingValues, telling: Telling = {}):
 
 /** What the server has once the changes before are through. Nothing after a failure. */
 export function pullSystemSettings(): Promise<Settings | undefined> {
-  return changes.take("settings", async () => {
-    const { ok, reply } = await QueryAjax<Settings>({ url: "system-settings", method: "GET" });
-    return (ok && reply.data) || undefined;
-  });
+  return changes.take("settings", () => getRecord<Settings>("system-settings"));
 }
 
 /** The control of a setting has its name, with hyphens. */

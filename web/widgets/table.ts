@@ -8,9 +8,10 @@ import { whileBusy } from "../runtime/busy.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
-import { QueryAjax } from "../runtime/requests.ts";
+import { QueryAjax, type RequestResult } from "../runtime/requests.ts";
 import { withNumbers } from "../runtime/text.ts";
 import { off } from "./off.ts";
+import { onRowClick } from "./rowClicks.ts";
 import { keepPlaces, type Place } from "./tablePlaces.ts";
 import {
   keepUnchanged,
@@ -71,24 +72,12 @@ export interface TableOptions<Row> {
   onDraw?: (reply: TableReply<Row>) => void;
 }
 
+type Answer<Row> = RequestResult<TableReply<Row> | Row[]>;
+
 /** Shows on the refresh button of a list that its records are those of an earlier answer. */
 export function markRefresh(button: HTMLElement, hasStopped: boolean): void {
   button.classList.toggle("is-stopped", hasStopped);
   button.ariaLabel = hasStopped ? LANG_FILE.dataTablesLanguage.sRefreshStopped : LANG_FILE.refresh;
-}
-
-/** Handles the buttons of a class in the rows of a table, with the record that their row shows at the click. */
-export function onRowClick<Row, Control extends HTMLElement>(
-  box: HTMLElement,
-  table: { rowOf(element: Element): Row | undefined },
-  button: string,
-  handle: (row: Row, control: Control) => unknown,
-): void {
-  box.addEventListener("click", ({ target }) => {
-    const clicked = (target as Element).closest<Control>(`.${button}`);
-    const row = clicked && table.rowOf(clicked);
-    if (row) handle(row, clicked);
-  });
 }
 
 /** A table whose records are searched, sorted and cut into pages by the server. */
@@ -184,46 +173,66 @@ export class PagedTable<Row> {
   }
 
   async #load(isWanted: () => boolean, isReload = false, isPoll = false): Promise<boolean> {
-    const { columns, key, failure, onDraw } = this.options;
     const view = this.#view;
+    const answer = await this.#ask(view, isPoll);
+    if (!isWanted()) return false;
+    this.host.ariaBusy = null;
+    const table = this.#tableOf(answer);
+    this.hasFailed = !table;
+    if (table) {
+      const { recordsFiltered, data } = table;
+      const isShorter = recordsFiltered < (this.#reply?.recordsFiltered ?? 0);
+      this.#reply = table;
+      this.rows = keepUnchanged(this.rows, data, this.options.key);
+      this.#start = view.start;
+      // All records of the page have left it.
+      if (!data.length && view.start > 0)
+        return this.#show({ start: lastStart(recordsFiltered, view.length) });
+      this.#arrange(isReload, !isShorter && recordsFiltered > data.length);
+    } else if (this.#isOutdated) {
+      this.#reply = undefined;
+      this.rows = [];
+    }
+    this.#isOutdated = false;
+    this.#drawAnswer();
+    if (!table) return false;
+    if (!isReload) this.host.querySelector(".table-rows")?.scrollTo({ top: 0 });
+    this.options.onDraw?.(table);
+    return true;
+  }
+
+  async #ask(view: TableView, isPoll: boolean): Promise<Answer<Row>> {
     this.#unanswered++;
-    const { ok: isAnswered, reply } = await QueryAjax<TableReply<Row> | Row[]>({
-      url: tableAddress(this.#url, ++this.#requests, view, columns),
+    const answer = await QueryAjax<TableReply<Row> | Row[]>({
+      url: tableAddress(this.#url, ++this.#requests, view, this.options.columns),
       method: "GET",
       // A poll that waits for long would keep the next one away.
       timeout: isPoll ? undefined : TIMEOUT_MS,
       isPoll,
     });
     this.#unanswered--;
-    if (!isWanted()) return false;
-    this.host.ariaBusy = null;
-    const ok = isAnswered && !(failure && reply.messageCode === failure);
-    if (isAnswered && !ok) ShowMessage("error", failure);
-    this.hasFailed = !ok;
-    if (ok) {
-      const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
-      const before = this.#reply?.recordsFiltered ?? 0;
-      this.#reply = table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
-      const { recordsFiltered, data } = this.#reply;
-      this.rows = keepUnchanged(this.rows, data, key);
-      this.#start = view.start;
-      if (!data.length && view.start > 0)
-        return this.#show({ start: lastStart(recordsFiltered, view.length) });
-      this.#arrange(isReload, recordsFiltered >= before && recordsFiltered > data.length);
-    } else if (this.#isOutdated) {
-      this.#reply = undefined;
-      this.rows = [];
+    return answer;
+  }
+
+  /** The page of records in an answer. Nothing after a failure, also one with the code of a success. */
+  #tableOf({ ok, reply }: Answer<Row>): TableReply<Row> | undefined {
+    const { failure } = this.options;
+    if (!ok) return undefined;
+    if (failure && reply.messageCode === failure) {
+      ShowMessage("error", failure);
+      return undefined;
     }
-    this.#isOutdated = false;
+    const table = (Array.isArray(reply.data) ? reply : reply.data) as TableReply<Row> | undefined;
+    return table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
+  }
+
+  /** Keeps the focus in its row: a command may have replaced the button that it was given by. */
+  #drawAnswer(): void {
     const row = this.host.querySelector("tbody tr:focus-within");
     this.#draw();
-    // A command may have replaced the button that it was given by.
     if (row?.isConnected && !row.matches(":focus-within"))
       row.querySelector<HTMLElement>("button:enabled")?.focus();
-    if (ok && !isReload) this.host.querySelector(".table-rows")?.scrollTo({ top: 0 });
     this.#settle();
-    if (ok && this.#reply) onDraw?.(this.#reply);
-    return ok;
   }
 
   /** Gives the records their places. While somebody may be about to click on one, a reload moves none of them. */

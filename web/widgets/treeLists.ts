@@ -77,19 +77,19 @@ export function createTree(
 }
 
 /** Opens the collapsed cards within the card of the clicked button, each as a click on it would. */
-export function ShowCardAll({ currentTarget }: Event): void {
-  for (const card of cardOf(currentTarget).querySelectorAll(".parent-ul .card-collapsed"))
+export function ShowCardAll(button: HTMLElement): void {
+  for (const card of cardOf(button).querySelectorAll(".parent-ul .card-collapsed"))
     for (const toggle of ["card-collapse", "card-department-collapse"])
       card.querySelector<HTMLElement>(`[data-toggle="${toggle}"]`)?.click();
 }
 
-export function CollapsedCardAll({ currentTarget }: Event): void {
-  for (const card of cardOf(currentTarget).querySelectorAll(".card:not(.card-collapsed)")) {
+export function CollapsedCardAll(button: HTMLElement): void {
+  for (const card of cardOf(button).querySelectorAll(".card:not(.card-collapsed)")) {
     const toggle = card.querySelector('[data-toggle$="collapse"]');
     if (toggle) toggleCard(toggle);
   }
 }
 
-function cardOf(button: EventTarget | null): ParentNode {
-  return (button as Element).closest(".card") ?? document;
+function cardOf(button: HTMLElement): ParentNode {
+  return button.closest(".card") ?? document;
 }

@@ -3,7 +3,7 @@ import { render } from "lit-html";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { whileBusy } from "../runtime/busy.ts";
 import { readCookie, writeCookie } from "../runtime/cookies.ts";
-import { find } from "../runtime/dom.ts";
+import { find, onClick } from "../runtime/dom.ts";
 import { clearMarks, Form } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { ShowMessage } from "../runtime/messages.ts";
@@ -22,12 +22,12 @@ import {
 } from "./periodFilter.ts";
 import { endOfTomorrow } from "./periods.ts";
 import { Picker, SelectizeDefaultVal } from "./picker.ts";
-import { type CardParts, watchFilterCard } from "./watchFilterCard.ts";
+import { type FilterParts, watchFilterFields } from "./watchFilterFields.ts";
 
 /** A timer set to more would run out at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-interface WatchOptions extends CardParts {
+interface WatchOptions extends FilterParts {
   /** The names of the cookies in which the filter is kept. */
   cookies: Record<"isRealTime" | "interval" | "from" | "to" | "persons", string>;
   /** Seconds between two answers in real time, until the user wants others. */
@@ -54,12 +54,12 @@ export class WatchFilter {
   #interval: number;
 
   constructor(
-    private readonly card: HTMLElement,
+    private readonly box: HTMLElement,
     private readonly options: WatchOptions,
   ) {
-    render(watchFilterCard(options), card);
+    render(watchFilterFields(options), box);
     const { cookies, interval, refresh } = options;
-    this.persons = new Picker(find<HTMLSelectElement>(".j-employees", card), {
+    this.persons = new Picker(find<HTMLSelectElement>(".j-employees", box), {
       options: [everybody()],
       all: "0",
     });
@@ -69,7 +69,7 @@ export class WatchFilter {
       latest: endOfTomorrow,
       isEnd: true,
     });
-    this.#dates = new Form(card, { "from-date": this.#from.read, "to-date": this.#to.read });
+    this.#dates = new Form(box, { "from-date": this.#from.read, "to-date": this.#to.read });
     this.#interval = interval;
     this.#updates = new Poll(refresh, () =>
       Math.min(this.#interval * MILLISECONDS_IN_SECOND, LONGEST_TIMER_MS),
@@ -121,10 +121,8 @@ export class WatchFilter {
       ".j-filter-save": this.#save,
       ".j-filter-apply": this.apply,
     };
-    for (const [selector, action] of Object.entries(actions)) {
-      const button = find(selector, this.card);
-      button.addEventListener("click", () => void whileBusy(button, action));
-    }
+    for (const [selector, action] of Object.entries(actions))
+      onClick(find(selector, this.box), (button) => whileBusy(button, action));
   }
 
   /** Begins anew, from the start that goes with the mode. */
@@ -173,12 +171,12 @@ export class WatchFilter {
   /** Shows the fields of the mode. */
   #showMode(): void {
     const isRealTime = PeriodFilterIsRealTime();
-    find(".j-to-date-box", this.card).hidden = isRealTime;
+    find(".j-to-date-box", this.box).hidden = isRealTime;
     this.#to.isEnabled = !isRealTime;
     clearMarks(this.#field("from-date"), this.#field("to-date"));
     this.#intervalField.disabled = !isRealTime;
-    find(".j-interval-box", this.card).classList.toggle("j-interval-disabled", !isRealTime);
-    find<HTMLButtonElement>(".j-filter-apply", this.card).disabled = isRealTime;
+    find(".j-interval-box", this.box).classList.toggle("j-interval-disabled", !isRealTime);
+    find<HTMLButtonElement>(".j-filter-apply", this.box).disabled = isRealTime;
   }
 
   /** What happens now is listed from a start on; only the past has an end. */
@@ -201,15 +199,15 @@ export class WatchFilter {
   }
 
   get #intervalField(): HTMLInputElement {
-    return find(".j-interval-input", this.card);
+    return find(".j-interval-input", this.box);
   }
 
   get #switch(): HTMLInputElement {
-    return find('[name="real-time"]', this.card);
+    return find('[name="real-time"]', this.box);
   }
 
   #field(name: "from-date" | "to-date"): HTMLInputElement {
-    return find(`[name="${name}"]`, this.card);
+    return find(`[name="${name}"]`, this.box);
   }
 }
 

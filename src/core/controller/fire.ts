@@ -1,4 +1,5 @@
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { ControllerStates } from "../controllersTypes.ts";
 import { timeDiff } from "../helpers.ts";
 import { VantelIncomingPacket } from "../vantelProtocol.ts";
 import { answerOf } from "./command.ts";
@@ -90,7 +91,7 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
     // Until it tells that it has left, only its own sensors can hold it there.
     if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
   }
-  if (props.inSystem) controller.setOnlineState();
+  if (props.inSystem && props.state === ControllerStates.ACTIVE) controller.setOnlineState();
   // This comes after the first command, for which others wait.
   if (kind === "DOOR" && !fireOnPending && !controller.lastLockParams) await getLockParams(controller, bus);
   return ok("Sync mode done successsfully");

@@ -1,3 +1,4 @@
+import { outlast } from "../../models/database/outage.ts";
 import { isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { Controller } from "./controller.ts";
@@ -18,27 +19,29 @@ export interface Stranger {
  * stood at such an address leaves it: the cards of one door must not be written into another.
  */
 export function mergeScan(controllers: readonly Controller[], found: readonly ScanRecord[]): Stranger[] {
-  const owners = new Map<number, Controller | undefined>();
+  const passports = new Map<number, Passport>();
   const strangers: Stranger[] = [];
   for (const { idOnBus, passport } of found) {
     // Without a serial number one controller can't be told from another.
     if (!isOk(passport) || !passport.data.serial) continue;
     const controller = controllers.find((one) => hasSerial(one, passport.data.serial));
-    owners.set(idOnBus, controller);
+    passports.set(idOnBus, passport.data);
     if (controller) {
       const hasMoved = controller.props.inSystem && controller.lastAddress !== idOnBus;
       controller.info = withPassport(controller.info, passport.data);
       controller.joinBus(idOnBus);
-      if (hasMoved) log.watch("SCAN", writeAfterMove(controller, idOnBus));
+      if (hasMoved)
+        log.watch(
+          "SCAN",
+          outlast(() => writeAfterMove(controller, idOnBus)),
+        );
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {
-    const { lastAddress } = controller;
-    if (lastAddress === null || !owners.has(lastAddress) || owners.get(lastAddress) === controller) continue;
-    const stranger = strangers.find(({ idOnBus }) => idOnBus === lastAddress);
-    // It can have got the commands that were meant for this one, and has to hear of the end.
-    if (stranger && controller.isCommandedOpen)
-      controller.services.models.Evacuation.begin([deviceWith(stranger.passport.serial)]);
+    const { lastAddress, props, services } = controller;
+    const passport = passports.get(lastAddress ?? 0);
+    if (!passport || hasSerial(controller, passport.serial)) continue;
+    services.models.Evacuation.share(props.device, deviceWith(passport.serial));
     takeOffBus(controller);
   }
   return strangers;

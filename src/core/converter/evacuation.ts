@@ -31,9 +31,9 @@ export function isLineAwaited({ controllersManager, internalMode }: ConvertorCla
   return [...controllersManager.listMap.values()].some((one) => one.fireOffPending && isTold(one, false));
 }
 
-/** A stranger can be in evacuation in the place of a door that was there before. */
+/** Of the end also those hear that were switched off or taken out of the system before it, or have come in a door's place. */
 function isTold({ props }: Controller, isFire: boolean): boolean {
-  return props.inSystem ? props.state === ControllerStates.ACTIVE : !isFire;
+  return !isFire || (props.inSystem && props.state === ControllerStates.ACTIVE);
 }
 
 function waitsLonger(one: Controller, other: Controller): boolean {

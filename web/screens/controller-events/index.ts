@@ -5,7 +5,7 @@ import { eventTypeChoices } from "../../widgets/choices.ts";
 import { PeriodFilterIsRealTime } from "../../widgets/periodFilter.ts";
 import { Picker } from "../../widgets/picker.ts";
 import { restoreChoice, restriction, WatchFilter } from "../../widgets/watchFilter.ts";
-import { watchChoice } from "../../widgets/watchFilterCard.ts";
+import { watchChoice } from "../../widgets/watchFilterFields.ts";
 import { drawTable, GetSystemLog, refresh } from "./journal.ts";
 
 const EVENT_TYPES = "selectedEventsTypes";

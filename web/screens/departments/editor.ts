@@ -3,16 +3,16 @@ import { waitFor } from "../../runtime/arrivals.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled, ticked } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getRecord } from "../../runtime/requests.ts";
 import { AccessSettings } from "../../widgets/accessSettings.ts";
-import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { offerReload } from "../../widgets/outdatedRecord.ts";
+import type { RecordTree } from "../../widgets/recordTree.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import type { Department } from "./list.ts";
@@ -40,7 +40,7 @@ export class DepartmentEditor {
   /** What is saved, and under which id unless it's new. */
   #opened?: { opening: Opening; department: Partial<ListedDepartment>; opener: HTMLElement };
 
-  constructor(private readonly departments: CardTree<Department>) {
+  constructor(private readonly departments: RecordTree<Department>) {
     const { added } = LANG_FILE.departments;
     const isFilled = (isDone: boolean) => {
       if (!isDone) ShowMessage("error", "EMPTY_INPUT");
@@ -63,12 +63,10 @@ export class DepartmentEditor {
       ],
       onSave: (button) => this.#save(button),
     });
-    find(".j-add-department-btn").addEventListener("click", ({ currentTarget }) =>
-      this.#add(0, currentTarget as HTMLElement),
-    );
-    find(".j-back-to-list").addEventListener("click", this.#view.close);
-    departments.onClick(".j-btn-add-child", ({ id }, button) => this.#add(id, button));
-    departments.onClick(".j-btn-edit", ({ id }, button) => this.#edit(id, button));
+    onClick(find(".j-add-department-btn"), (button) => this.#add(0, button));
+    onClick(find(".j-back-to-list"), this.#view.close);
+    departments.onClick("j-btn-add-child", ({ id }, button) => this.#add(id, button));
+    departments.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
     startParentList(this.#parents);
     departments.onNews = () => offerParents(this.#parents, departments.records, this.#opened?.department.id);
     this.#details.field("is-flexitime").addEventListener("change", () => this.#showHours());
@@ -88,12 +86,10 @@ export class DepartmentEditor {
   async #edit(id: number, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
     void this.#members.load(id, opening.isOpen);
-    const { ok, reply } = await whileBusy(button, () =>
-      QueryAjax<ListedDepartment>({ url: `department/${id}`, method: "GET" }),
-    );
-    if (!ok || !reply.data || !opening.isOpen()) return;
-    this.#show(reply.data, opening, button);
-    this.#access.open({ ...opening, stored: reply.data });
+    const department = await whileBusy(button, () => getRecord<ListedDepartment>(`department/${id}`));
+    if (!department || !opening.isOpen()) return;
+    this.#show(department, opening, button);
+    this.#access.open({ ...opening, stored: department });
   }
 
   #show(department: Partial<ListedDepartment>, opening: Opening, opener: HTMLElement): void {

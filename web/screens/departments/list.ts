@@ -6,27 +6,25 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { toggleCard } from "../../runtime/cards.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
-import { CardTree } from "../../widgets/cardTree.ts";
 import { person } from "../../widgets/person.ts";
+import { RecordTree } from "../../widgets/recordTree.ts";
 import { scheduleLines } from "./schedule.ts";
 
 export type Department = DepartmentsByParent[number][number];
 
-const TOGGLE = '[data-toggle="card-department-collapse"]';
 const LONGEST_COMMENT = 255;
 
 /** Hundreds of requests at once would hold up the server, which also polls the doors. */
 const AT_ONCE = 4;
 const turns = new Turns();
-let asked = 0;
 
 /** The departments of the site, each with its working hours and, once it's opened, with its members. */
-export function listDepartments(): CardTree<Department> {
+export function listDepartments(): RecordTree<Department> {
   const { departmentSchedule, departmentEmployees } = LANG_FILE.departments.added;
   const box = find(".j-departments-list");
-  const departments = new CardTree<Department>(box, {
+  const departments = new RecordTree<Department>(box, {
     list: "departments?rules=none",
     record: "department",
     title: ({ name, comment }) => (comment ? `${trunc(name)} (${trunc(comment, LONGEST_COMMENT)})` : name),
@@ -39,14 +37,14 @@ export function listDepartments(): CardTree<Department> {
     addBelow: LANG_FILE.addChildDepartments,
     toggle: "card-department-collapse",
     onDraw: () => {
-      for (const toggle of box.querySelectorAll(`.card:not(.card-collapsed) > .card-header > ${TOGGLE}`))
+      for (const toggle of box.querySelectorAll(`.card:not(.card-collapsed) > .card-header > .j-toggle`))
         void showMembers(Number(toggle.closest("li")?.dataset.id), toggle);
     },
   });
   /** The cards whose members are still to come. */
   const opening = new Set<Element>();
   find(".j-card-collapsed-all", box).addEventListener("click", () => opening.clear());
-  departments.onClick(TOGGLE, ({ id }, toggle) => {
+  departments.onClick("j-toggle", ({ id }, toggle) => {
     if (toggle.ariaExpanded === "true") toggleCard(toggle);
     else
       void whileBusy(toggle, async () => {
@@ -58,13 +56,14 @@ export function listDepartments(): CardTree<Department> {
   return departments;
 }
 
+/** A department always has the same turn, so that its latest answer comes last. */
 async function showMembers(id: number, toggle: Element): Promise<boolean> {
-  const { ok, reply } = await turns.take(asked++ % AT_ONCE, () =>
-    QueryAjax<Person[]>({ url: `employees/allNotRemoved/short/department/${id}`, method: "GET" }),
+  const members = await turns.take(id % AT_ONCE, () =>
+    getList<Person>(`employees/allNotRemoved/short/department/${id}`),
   );
   const box = toggle.closest(".card")?.querySelector<HTMLElement>(".j-members");
-  if (ok && box) render(memberTags(reply.data ?? []), box);
-  return ok;
+  if (members && box) render(memberTags(members), box);
+  return members !== undefined;
 }
 
 function memberTags(members: Person[]) {

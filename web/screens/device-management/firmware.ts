@@ -5,7 +5,8 @@ import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { Poll } from "../../runtime/polls.ts";
-import { QueryAjax, uploadFiles } from "../../runtime/requests.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
+import { uploadFiles } from "../../runtime/uploads.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 
 const POLL_MS = 1000;

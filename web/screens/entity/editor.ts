@@ -3,17 +3,17 @@ import type { EditedZone, FreeController } from "../../../src/routes/mangment/ob
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList, getRecord } from "../../runtime/requests.ts";
 import { hexOf, rgbOf } from "../../runtime/swatches.ts";
-import type { CardTree } from "../../widgets/cardTree.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { moneyText, startMoneyField } from "../../widgets/money.ts";
 import { offerReload } from "../../widgets/outdatedRecord.ts";
+import type { RecordTree } from "../../widgets/recordTree.ts";
 import { Steps } from "../../widgets/steps.ts";
 import { offerParents, startParentList } from "../../widgets/treeLists.ts";
 import { ControllerChoice } from "./controllers.ts";
@@ -54,7 +54,7 @@ export class ZoneEditor {
   /** What is saved, and under which id unless it's new. */
   #opened?: { opening: Opening; zone: Partial<EditedZone>; opener: HTMLElement };
 
-  constructor(private readonly zones: CardTree<Zone>) {
+  constructor(private readonly zones: RecordTree<Zone>) {
     const { added } = LANG_FILE.objects;
     this.#steps = new Steps(find("form", box), {
       steps: [
@@ -69,12 +69,10 @@ export class ZoneEditor {
   }
 
   #listen(): void {
-    find(".j-add-object-btn").addEventListener("click", ({ currentTarget }) =>
-      this.#open({ parentId: 0 }, currentTarget as HTMLElement),
-    );
-    find(".j-back-to-objects-list").addEventListener("click", this.#view.close);
-    this.zones.onClick(".j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
-    this.zones.onClick(".j-btn-edit", ({ id }, button) => this.#open({ id }, button));
+    onClick(find(".j-add-object-btn"), (button) => this.#open({ parentId: 0 }, button));
+    onClick(find(".j-back-to-objects-list"), this.#view.close);
+    this.zones.onClick("j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
+    this.zones.onClick("j-btn-edit", ({ id }, button) => this.#open({ id }, button));
     startParentList(this.#parents);
     this.#parents.addEventListener("change", () => this.#offerInheritance());
     this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.zone.id);
@@ -87,16 +85,15 @@ export class ZoneEditor {
   /** Shows nothing before everything has come that the editor needs. */
   async #open(wanted: { id?: number; parentId?: number }, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
-    const [free, stored] = await whileBusy(button, () =>
+    const [free, zone] = await whileBusy(button, () =>
       Promise.all([
-        QueryAjax<FreeController[]>({ url: "object/controllers/free", method: "GET" }),
-        wanted.id ? QueryAjax<EditedZone>({ url: `object/${wanted.id}/params`, method: "GET" }) : undefined,
+        getList<FreeController>("object/controllers/free"),
+        wanted.id ? getRecord<EditedZone>(`object/${wanted.id}/params`) : wanted,
       ]),
     );
-    const zone = wanted.id ? stored?.ok && stored.reply.data : wanted;
-    if (!free.ok || !zone || !opening.isOpen()) return;
+    if (!free || !zone || !opening.isOpen()) return;
     this.#opened = { opening, zone, opener: button };
-    this.#show(zone, free.reply.data ?? []);
+    this.#show(zone, free);
   }
 
   #show(zone: Partial<EditedZone>, free: FreeController[]): void {

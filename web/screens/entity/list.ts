@@ -4,9 +4,9 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { hexOf } from "../../runtime/swatches.ts";
 import { trunc } from "../../runtime/text.ts";
-import { CardTree } from "../../widgets/cardTree.ts";
 import { iconButton, nameWithHelp } from "../../widgets/cells.ts";
 import { periodRow, periodTable } from "../../widgets/periodTable.ts";
+import { RecordTree } from "../../widgets/recordTree.ts";
 
 export type Zone = ZonesByParent[number][number];
 type ZoneController = Zone["controllers"][number];
@@ -14,9 +14,9 @@ type ZoneController = Zone["controllers"][number];
 const LONGEST = 255;
 
 /** The access zones of the site, each with the controllers at its doors and its hours. */
-export function listZones(): CardTree<Zone> {
+export function listZones(): RecordTree<Zone> {
   const { added } = LANG_FILE.objects;
-  const zones = new CardTree<Zone>(find(".j-objects-list"), {
+  const zones = new RecordTree<Zone>(find(".j-objects-list"), {
     list: "objects",
     record: "object",
     title: (zone) =>
@@ -35,7 +35,7 @@ export function listZones(): CardTree<Zone> {
     addBelow: LANG_FILE.addChildZone,
     remover: "j-btn-del-object",
   });
-  zones.onClick(".j-btn-del", (_zone, button) =>
+  zones.onClick("j-btn-del", (_zone, button) =>
     zones.remove(`object/controller/${button.closest("tr")?.dataset.id}`, button),
   );
   return zones;

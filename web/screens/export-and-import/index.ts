@@ -1,18 +1,17 @@
 import "./index.css";
 import { html, nothing, render } from "lit-html";
+import { confirmImportDatabase } from "../../../lang/ru.json";
 import { whileBusy } from "../../runtime/busy.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
 import { DEFAULT_MESSAGE, messageText, showToast, UNTIL_CLOSED } from "../../runtime/messages.ts";
-import { faultOfFile, type Reply, sendFiles, uploadFiles } from "../../runtime/requests.ts";
+import type { Reply } from "../../runtime/requests.ts";
+import { faultOfFile, sendFiles, uploadFiles } from "../../runtime/uploads.ts";
 import { isResult, showResult } from "./result.ts";
 
 /** Imports are answered when everything is there. Until then everybody looks elsewhere. */
 const timeout = 3_600_000;
-
-/** A dictionary that is older than the question lacks it. */
-const QUESTION = "При импорте все данные в базе будут удалены и заменены данными из файла. Продолжить?";
 
 document.addEventListener("lang-ready", () => {
   const { dataInSystem, dataInSystemUsers, dataMiravoFormat, dataPellionFormat } = LANG_FILE.exportAndImport;
@@ -75,7 +74,8 @@ function importing(name: string, format: string, load: (field: HTMLInputElement)
 
 /** The whole database, in place of the present one. */
 async function nuvelImport(field: HTMLInputElement): Promise<void> {
-  if (confirm(LANG_FILE.confirmImportDatabase ?? QUESTION))
+  // A dictionary that is older than the question lacks it.
+  if (confirm(LANG_FILE.confirmImportDatabase ?? confirmImportDatabase))
     await whileLoading(field, (files) => uploadFiles("import", files, { timeout, isUrgent: true }));
   else field.value = "";
 }

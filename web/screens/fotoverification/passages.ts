@@ -22,11 +22,11 @@ export interface Passage {
 
 const loads = new LatestAnswer();
 
-/** The one in the card. */
+/** Who stands in the large card. */
 let shown: Passage | undefined;
-/** Those before it, the newest first. */
+/** Who passed before, the newest first. */
 let earlier: readonly Passage[] = [];
-/** Why there are none. */
+/** Why nobody has passed before. */
 let notice = "";
 
 /** Shows who passes now. The one before moves into the list, where whoever passed long before them comes at once. */

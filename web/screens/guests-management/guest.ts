@@ -3,7 +3,7 @@ import type { ListedDepartment } from "../../../src/routes/mangment/departmentsC
 import { find } from "../../runtime/dom.ts";
 import { clearMarks, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { QueryAjax, type Reply } from "../../runtime/requests.ts";
+import { getList, type Reply } from "../../runtime/requests.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import { createTreeArr, createTreeObject } from "../../widgets/trees.ts";
 import { PersonPicker } from "./personPicker.ts";
@@ -101,13 +101,12 @@ export class Guest implements Holder {
   }
 
   async #departments(): Promise<Choice[] | undefined> {
-    const { ok, reply } = await QueryAjax<ListedDepartment[]>({
-      url: "departments/list?rules=none",
-      method: "GET",
-    });
-    if (!ok) return undefined;
-    const departments = createTreeArr(0, 0, createTreeObject(reply.data ?? []));
-    const options = departments.map(({ id, breadcrumb }) => ({ id, text: breadcrumb.slice("->".length) }));
+    const departments = await getList<ListedDepartment>("departments/list?rules=none");
+    if (!departments) return undefined;
+    const options = createTreeArr(0, 0, createTreeObject(departments)).map(({ id, breadcrumb }) => ({
+      id,
+      text: breadcrumb.slice("->".length),
+    }));
     return [NO_DEPARTMENT, ...options];
   }
 }

@@ -1,5 +1,5 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList } from "../../runtime/requests.ts";
 import { personChoice } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import type { Holder } from "./terms.ts";
@@ -37,8 +37,7 @@ export class PersonPicker implements Holder {
   }
 
   async #people(): Promise<Choice[] | undefined> {
-    const url = `employees/${this.kind}/short/department/0`;
-    const { ok, reply } = await QueryAjax<Person[]>({ url, method: "GET" });
-    return ok ? [NOBODY, ...(reply.data ?? []).map(personChoice)] : undefined;
+    const people = await getList<Person>(`employees/${this.kind}/short/department/0`);
+    return people && [NOBODY, ...people.map(personChoice)];
   }
 }

@@ -7,12 +7,11 @@ import { Form, focusFirstField, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ticked } from "../../runtime/readers.ts";
 import type { Reply, RequestParameters } from "../../runtime/requests.ts";
+import { MILLISECONDS_IN_MINUTE } from "../../runtime/time.ts";
 import { getEmMarine } from "../../widgets/cardNumbers.ts";
 import { DateTimePicker } from "../../widgets/datePicker.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { checkBox, dateField } from "../../widgets/fields.ts";
-
-const MINUTE = 60_000;
 
 /** When a lent card is valid, and whether it's blocked once its holder leaves. */
 type Terms = Pick<ListedCard, "validFrom" | "validTo" | "isActiveInTheZone">;
@@ -96,8 +95,8 @@ export class TermsDialog {
     const [start, end] = [validFrom, validTo].map((time) => Math.max(time ?? 0, now)) as [number, number];
     this.#card = card;
     // The fields have no seconds.
-    this.#earliest = now - (now % MINUTE);
-    this.#earliestEnd = start - (start % MINUTE);
+    this.#earliest = now - (now % MILLISECONDS_IN_MINUTE);
+    this.#earliestEnd = start - (start % MILLISECONDS_IN_MINUTE);
     this.#latestStart = end > now ? end : undefined;
     this.#form.fill({ "active-card": isActiveInTheZone });
     this.#from.time = start;

@@ -2,7 +2,7 @@ import { html, render } from "lit-html";
 import type { SystemInfo } from "../../../src/routes/systemInfo.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { copyText } from "../../runtime/copying.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
 import { tell } from "../../runtime/tips.ts";
@@ -25,8 +25,8 @@ const box = find(".j-system-info");
 /** What the server runs on, and how much it manages. */
 export async function startInfo(): Promise<void> {
   box.hidden = false;
-  find(".j-copy", box).addEventListener("click", CopyToClipboard);
-  find(".j-send", box).addEventListener("click", sendInfo);
+  onClick(find(".j-copy", box), CopyToClipboard);
+  onClick(find(".j-send", box), sendInfo);
   draw();
   draw(await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" }));
 }
@@ -88,17 +88,16 @@ function processBigNumbers(count: number): string {
   return String(count).replace(/\B(?=(\d{3})+$)/g, " ");
 }
 
-function CopyToClipboard({ currentTarget }: Event): void {
+function CopyToClipboard(button: HTMLElement): void {
   const { systemInformation, copied } = LANG_FILE.systemInfo;
   const head = `${systemInformation} ${find(".j-machine-id", box).textContent}`;
   const rows = [...box.querySelectorAll("tr")].map(({ cells }) =>
     Array.from(cells, ({ textContent }) => textContent).join(" "),
   );
-  if (copyText([head, ...rows].join("\n"))) tell(currentTarget as HTMLElement, copied);
+  if (copyText([head, ...rows].join("\n"))) tell(button, copied);
 }
 
-async function sendInfo({ currentTarget }: Event): Promise<void> {
-  const button = currentTarget as HTMLElement;
+async function sendInfo(button: HTMLElement): Promise<void> {
   const { successSent, sendToDevs } = LANG_FILE.systemInfo;
   const sent = await runCommand({
     url: "sysinfosend",

@@ -2,13 +2,13 @@ import "./index.css";
 import type { ListedZone } from "../../../src/routes/mangment/objectsController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { readCookie } from "../../runtime/cookies.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { loadChoices } from "../../runtime/polls.ts";
 import { allZones, zoneChoices } from "../../widgets/choices.ts";
 import { Picker } from "../../widgets/picker.ts";
 import { restoreChoice, restriction, WatchFilter } from "../../widgets/watchFilter.ts";
-import { watchChoice, watchSwitch } from "../../widgets/watchFilterCard.ts";
+import { watchChoice, watchSwitch } from "../../widgets/watchFilterFields.ts";
 import { clearBeginValues } from "./beginValues.ts";
 import { drawReport, expandedZones, loadReport, refreshReport } from "./report.ts";
 
@@ -59,8 +59,7 @@ document.addEventListener("lang-ready", async () => {
   const zones = new Picker(find<HTMLSelectElement>(".j-zones"), { options: [allZones()], all: "-1" });
   const expanded = readCookie(EXPANDED);
   if (expanded && expanded !== "null") for (const key of expanded.split(",")) expandedZones.add(key);
-  const refreshButton = find(".j-refresh");
-  refreshButton.addEventListener("click", () => whileBusy(refreshButton, filter.apply));
+  onClick(find(".j-refresh"), (button) => whileBusy(button, filter.apply));
   await Promise.all([filter.loadPersons(), loadZones(zones)]);
   await filter.apply();
 });

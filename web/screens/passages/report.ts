@@ -65,7 +65,7 @@ export function drawReport(): void {
   const { noDataAvailableForThisPeriod } = LANG_FILE.reports.page;
   const { sLoadFailed, sLoadingRecords } = LANG_FILE.dataTablesLanguage;
   const reason = zones ? noDataAvailableForThisPeriod : zones === null ? sLoadingRecords : sLoadFailed;
-  const notice = html`<p class="no-passages j-report-empty">${reason}</p>`;
+  const notice = html`<p class="list-notice j-report-empty">${reason}</p>`;
   // Another period has other fields: nothing that was typed for this one stays in them.
   const table = zones?.length ? keyed(beginValues(filter.fromDate), tableOf(zones)) : notice;
   render(table, box);

@@ -1,7 +1,7 @@
 import "./index.css";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form, type Typed } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { anyText, longEnough } from "../../runtime/readers.ts";
@@ -30,7 +30,7 @@ document.addEventListener("lang-ready", () => {
   void GetUserInfo();
   info.onSubmit(ChangeInfo);
   passwords.onSubmit(ChangePassword);
-  find(".j-user-avatar-delete").addEventListener("click", DeleteUserAvatar);
+  onClick(find(".j-user-avatar-delete"), DeleteUserAvatar);
 });
 
 async function GetUserInfo(): Promise<void> {
@@ -60,8 +60,8 @@ async function ChangeInfo(typed: Typed<typeof info>, button: HTMLElement): Promi
   });
 }
 
-function DeleteUserAvatar({ currentTarget }: Event): void {
-  deletePicture(picture, "user/avatar/delete", currentTarget as HTMLElement, getAuthorizedUserInfo);
+function DeleteUserAvatar(button: HTMLElement): void {
+  deletePicture(picture, "user/avatar/delete", button, getAuthorizedUserInfo);
 }
 
 function ChangePassword(typed: Typed<typeof passwords>, button: HTMLElement): void {

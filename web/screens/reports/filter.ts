@@ -29,6 +29,7 @@ export function getParamsFromGeneralFilter(): ReportParameters | undefined {
     if (!form.field("from-date").value || !form.field("to-date").value) ShowMessage("error", "EMPTY_INPUT");
     if (form.field("tariff-currency-input").ariaInvalid) {
       openFilter(true);
+      // Only now can the field take the focus.
       form.read();
     }
     return undefined;
@@ -39,7 +40,7 @@ export function getParamsFromGeneralFilter(): ReportParameters | undefined {
   return undefined;
 }
 
-/** The same whatever the fields hold. */
+/** Reads the filter as it stands, without judging its fields. */
 export function readFilter(): ReportParameters {
   const fromDate = doorTimeOf(from.time ?? 0);
   const toDate = doorTimeOf(to.time ?? 0);
@@ -68,7 +69,7 @@ export function isIncludeSubDepartments(filter: HTMLElement): boolean {
   return find<HTMLInputElement>('[name="include-sub-departments"]', filter).matches(":checked:enabled");
 }
 
-/** Where it's closed there is room for the figures. */
+/** Closed, the filter leaves its room to the figures. */
 export function openFilter(isOpen: boolean): void {
   find(".j-param-filter").hidden = !isOpen;
   const button = find(".j-btn-filter");

@@ -17,6 +17,11 @@ import { drawTicks } from "./ticks.ts";
 import { showOrHideDateInTableReport } from "./timesheet.ts";
 import { drawEmployeesReportsByEntitys } from "./zoneDetail.ts";
 
+/*
+ * The filter on top is read into `ReportParameters` (filter.ts), with what is chosen out of the lists of the server (lists.ts);
+ * rules.ts says which choices go together. From these parameters results.ts shows a page of figures, charts.ts a chart, and
+ * downloads.ts opens a workbook. Figures that belong to another filter say so (shown.ts).
+ */
 document.addEventListener("lang-ready", () => {
   drawChoices();
   drawTicks(showOrHideDateInTableReport);

@@ -7,13 +7,13 @@ import { withNumbers } from "../../runtime/text.ts";
 export function loading() {
   const { sLoadingRecords } = LANG_FILE.dataTablesLanguage;
   return html`
-    <p class="report-notice"><span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}</p>
+    <p class="list-notice"><span class="spinner-border spinner-border-sm"></span> ${sLoadingRecords}</p>
   `;
 }
 
 export function empty() {
   const { noDataAvailableForThisPeriod } = LANG_FILE.reports.page;
-  return html`<h3 class="report-notice j-report-empty">${noDataAvailableForThisPeriod}</h3>`;
+  return html`<h3 class="list-notice j-report-empty">${noDataAvailableForThisPeriod}</h3>`;
 }
 
 /** Stands above a table that lacks the rows of some people: nobody would miss them among hundreds. */

@@ -1,6 +1,7 @@
+import { MILLISECONDS_IN_MINUTE } from "../../runtime/time.ts";
 import { type Period, PeriodFilterZeroTimeDate, periodOf } from "../../widgets/periods.ts";
 
-const FIVE_MINUTES = 5 * 60_000;
+const FIVE_MINUTES = 5 * MILLISECONDS_IN_MINUTE;
 /** The days of reports end at 23:59:59.059. */
 const LAST_MILLISECONDS = 59;
 

@@ -9,7 +9,7 @@ import {
   Tooltip,
 } from "chart.js";
 import { trunc } from "../../runtime/text.ts";
-import { MILLISECONDS_IN_DAY, timeOfDayText } from "../../runtime/time.ts";
+import { MILLISECONDS_IN_DAY, MILLISECONDS_IN_HOUR, timeOfDayText } from "../../runtime/time.ts";
 import type { Bar, BarSet, Bars } from "./bars.ts";
 
 Chart.register(BarController, BarElement, CategoryScale, Legend, LinearScale, Tooltip);
@@ -88,7 +88,7 @@ function pullOptions(
             },
           },
         },
-        x: { ...hours, grid: { color: line }, ticks: { ...ticks, stepSize: MILLISECONDS_IN_DAY / 24 } },
+        x: { ...hours, grid: { color: line }, ticks: { ...ticks, stepSize: MILLISECONDS_IN_HOUR } },
         schedule: {
           ...hours,
           axis: "x",

@@ -2,7 +2,7 @@ import "./index.css";
 import type { BackupFile, BackupProgress } from "../../../src/routes/backupSystemController.ts";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
 import { instantText } from "../../runtime/time.ts";
@@ -16,8 +16,7 @@ document.addEventListener("lang-ready", () => {
   void GetSettingsBackup();
   const followCopy = watchLatestCopy();
   listFiles(followCopy);
-  const button = find(".j-start-backup");
-  button.addEventListener("click", () =>
+  onClick(find(".j-start-backup"), (button) =>
     runCommand({ url: "backup/forceStart", method: "POST", button, refresh: followCopy }),
   );
 });

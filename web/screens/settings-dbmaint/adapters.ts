@@ -4,8 +4,7 @@ import { switchOff } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { LatestAnswer } from "../../runtime/latest.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList } from "../../runtime/requests.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
 
 const clearButton = find<HTMLButtonElement>(".j-excluded-adapters-clear");
@@ -17,14 +16,9 @@ export function startAdapters(): void {
     columns: columns(),
     emptyText: excludedAdaptersEmpty,
   });
-  const lists = new LatestAnswer();
   const load = async () => {
-    const isNews = lists.poll();
-    const { ok, reply } = await QueryAjax<ExcludedAdapter[]>({ url: "excluded-adapters", method: "GET" });
-    if (!ok || !isNews()) return;
-    const listed = reply.data ?? [];
-    adapters.show(listed);
-    switchOff(clearButton, !listed.length);
+    await adapters.load(getList("excluded-adapters"));
+    switchOff(clearButton, !adapters.rows.length);
   };
   /** Somebody else may have changed the list: it is shown anew after a refusal too. */
   const bringBack = async (url: string, button: HTMLElement) => {

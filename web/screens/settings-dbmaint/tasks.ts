@@ -2,13 +2,13 @@ import { html, render } from "lit-html";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
 import { switchOff, whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { NumberSetting } from "../../widgets/numberSetting.ts";
 import { controlName } from "../../widgets/systemSettings.ts";
 import { watchRuns } from "./status.ts";
 
-/** It is answered when it's done. */
+/** A clean-up is answered once it's done. */
 const CLEANUP_TIMEOUT_MS = 3_600_000;
 
 const MOST_RECORDS = 1_000_000_000;
@@ -40,8 +40,7 @@ export function startTasks(): (settings: Settings) => void {
     const limit = new NumberSetting(find(`[data-setting=${setting}]`, box), setting, {
       highest: MOST_RECORDS,
     });
-    const button = find(`.j-start-${route}`, box);
-    button.addEventListener("click", () => whileBusy(button, () => clean(route, limit)));
+    onClick(find(`.j-start-${route}`, box), (button) => whileBusy(button, () => clean(route, limit)));
     return [setting, limit] as const;
   });
   const refreshStatus = watchRuns();

@@ -8,7 +8,7 @@ import { Form, focusFirstField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getList, getRecord } from "../../runtime/requests.ts";
 import { iconButton } from "../../widgets/cells.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { ShortTable } from "../../widgets/shortTable.ts";
@@ -19,7 +19,6 @@ const box = find(".j-reasons");
 
 /** Of two reasons that were asked for, the last one is edited. */
 const openings = new LatestAnswer();
-const lists = new LatestAnswer();
 
 /** Why people are locked out. */
 export function startReasons(): void {
@@ -52,18 +51,14 @@ function buttons({ isDelete }: ListedReason) {
   `;
 }
 
-async function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
-  const isNews = lists.poll();
-  const { ok, reply } = await QueryAjax<ListedReason[]>({ url: "reasons-lock", method: "GET" });
-  if (ok && isNews()) reasons.show(reply.data ?? []);
+function getReasonsLock(reasons: ShortTable<ListedReason>): Promise<void> {
+  return reasons.load(getList("reasons-lock"));
 }
 
 async function editReason(id: number, button: HTMLElement, refresh: () => unknown): Promise<void> {
   const isWanted = openings.open();
-  const { ok, reply } = await whileBusy(button, () =>
-    QueryAjax<Reason>({ url: `reason-lock/${id}`, method: "GET" }),
-  );
-  if (ok && reply.data && isWanted() && !isTyping()) openReason(refresh, reply.data);
+  const reason = await whileBusy(button, () => getRecord<Reason>(`reason-lock/${id}`));
+  if (reason && isWanted() && !isTyping()) openReason(refresh, reason);
 }
 
 function openReason(refresh: () => unknown, stored?: Reason): void {

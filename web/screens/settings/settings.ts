@@ -2,15 +2,13 @@ import { html, render } from "lit-html";
 import type { SettingName } from "../../../src/core/settings.ts";
 import type { Settings } from "../../../src/routes/SysytemSettingsController.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
-import { MILLISECONDS_IN_DAY } from "../../runtime/time.ts";
+import { MILLISECONDS_IN_DAY, MILLISECONDS_IN_HOUR } from "../../runtime/time.ts";
 import { controlName, pullSystemSettings, putSystemSettings } from "../../widgets/systemSettings.ts";
 import { type Control, choice, number, period, timeZone } from "./controls.ts";
-
-const MILLISECONDS_IN_HOUR = MILLISECONDS_IN_DAY / 24;
 
 type Row = [setting: SettingName, label: string, control: Control, hint?: string];
 
@@ -41,8 +39,7 @@ export function startSettings(): void {
   );
   for (const [setting, , control] of groups.flat()) start(setting, control);
   box.addEventListener("change", checkDisplayFormatFlag);
-  const button = find(".j-default");
-  button.addEventListener("click", () =>
+  onClick(find(".j-default"), (button) =>
     runCommand({ url: "system-settings/default", method: "POST", button, refresh: getSettings }),
   );
   void getSettings();

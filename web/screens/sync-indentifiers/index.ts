@@ -4,7 +4,7 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
 import { showActions, startActions } from "./actions.ts";
-import { chooseAll, controllerOf, createBoxObjects, drawNotice } from "./cards.ts";
+import { chooseAll, controllerOf, createBoxObjects, drawNotice } from "./controllers.ts";
 import { ShowSyncHistory, startHistory } from "./history.ts";
 import { getStatusSync, syncStart } from "./progress.ts";
 

@@ -4,7 +4,7 @@ import { find } from "../../runtime/dom.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { Poll } from "../../runtime/polls.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
-import { chosenIds, drawStatusSync } from "./cards.ts";
+import { chosenIds, drawStatusSync } from "./controllers.ts";
 
 const PAUSE_MS = 250;
 

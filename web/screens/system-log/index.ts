@@ -3,7 +3,7 @@ import { html } from "lit-html";
 import type { JournalEntry } from "../../../src/routes/syslogController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { instantText } from "../../runtime/time.ts";
 import { ChangeQtyEvent } from "../../widgets/eventCount.ts";
@@ -17,8 +17,7 @@ const tints = new Map<unknown, string>([
 
 document.addEventListener("lang-ready", () => {
   const table = GetSystemLog();
-  const clearButton = find(".j-clear");
-  clearButton.addEventListener("click", () => DeleteSystemLog(clearButton, table));
+  onClick(find(".j-clear"), (button) => DeleteSystemLog(button, table));
 });
 
 /** What the server has noted of its own work. */

@@ -2,11 +2,11 @@ import type { EditedAccount, ListedAccount } from "../../../src/routes/users.ts"
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
-import { find } from "../../runtime/dom.ts";
+import { find, onClick } from "../../runtime/dom.ts";
 import { Form, Refusal } from "../../runtime/forms.ts";
 import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
 import { anyText, email, filled } from "../../runtime/readers.ts";
-import { QueryAjax } from "../../runtime/requests.ts";
+import { getRecord } from "../../runtime/requests.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { deletePicture, dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
 import type { PagedTable } from "../../widgets/table.ts";
@@ -48,13 +48,11 @@ export class AccountEditor {
       "lang-system",
       LANG_IN_SYSTEM.map((code) => [code.toUpperCase(), code]),
     );
-    find(".j-add-user").addEventListener("click", ({ currentTarget }) =>
-      this.#show({}, this.#view.open(currentTarget as HTMLElement)),
-    );
+    onClick(find(".j-add-user"), (button) => this.#show({}, this.#view.open(button)));
     accounts.onClick("j-edit", (account, button) => this.#edit(account, button));
-    find(".j-back").addEventListener("click", this.#view.close);
-    find(".j-user-avatar-delete").addEventListener("click", ({ currentTarget }) =>
-      deletePicture(this.#picture, `user/avatar/delete/${this.#opened?.id}`, currentTarget as HTMLElement),
+    onClick(find(".j-back"), this.#view.close);
+    onClick(find(".j-user-avatar-delete"), (button) =>
+      deletePicture(this.#picture, `user/avatar/delete/${this.#opened?.id}`, button),
     );
     this.#form.onSubmit((typed, button) => {
       const { login, "full-name": fullName, email, role = ADMINISTRATOR, "lang-system": lang } = typed;
@@ -71,13 +69,13 @@ export class AccountEditor {
   /** Shows nothing before the account has come, and its links. */
   async #edit({ id, role }: ListedAccount, button: HTMLElement): Promise<void> {
     const opening = this.#view.open(button);
-    const [{ ok, reply }] = await whileBusy(button, () =>
+    const [account] = await whileBusy(button, () =>
       Promise.all([
-        QueryAjax<EditedAccount>({ url: `user/${id}`, method: "GET" }),
+        getRecord<EditedAccount>(`user/${id}`),
         role !== ADMINISTRATOR && this.#links.open({ id, role, opening }),
       ]),
     );
-    if (ok && reply.data && opening.isOpen()) this.#show(reply.data, opening);
+    if (account && opening.isOpen()) this.#show(account, opening);
   }
 
   #show(account: Account, opening: Opening): void {

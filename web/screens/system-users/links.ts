@@ -42,15 +42,17 @@ export class LinksPanel {
     return this.#load();
   }
 
-  /** Without links the server answers that there is nothing, which needs no message. */
   async #load(): Promise<void> {
-    if (!this.#holder) return;
-    const { id, opening } = this.#holder;
+    if (this.#holder) await this.#links.load(this.#ask(this.#holder));
+  }
+
+  /** Without links the server answers that there is nothing, which needs no message. */
+  async #ask({ id, opening }: Holder): Promise<ListedLink[] | undefined> {
     const links = await askUntil<TableReply<ListedLink>, ListedLink[]>(
       { url: `links/${id}`, method: "GET", isQuiet: true },
       ({ ok, reply }) => (reply || !opening.isOpen() ? (ok && reply.data?.data) || [] : undefined),
     );
-    if (opening.isOpen()) this.#links.show(links);
+    return opening.isOpen() ? links : undefined;
   }
 
   #delete(id: number, button: HTMLElement): void {

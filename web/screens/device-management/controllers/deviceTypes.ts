@@ -2,7 +2,7 @@ import type { ControllerRecord } from "./record.ts";
 
 /* How a controller takes new firmware can be told from its model and from that of its converter. */
 
-/** These take it through the loader of their converter. The second is an older name of the first. */
+/** These models take it through the loader of their converter. The second is an older name of the first. */
 const BusFirmwareTypeNames = new Set([
   "SOLVOIINET",
   "SOLVO2NET",

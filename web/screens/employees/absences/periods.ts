@@ -9,7 +9,7 @@ type EnteredField = "reasonId" | "reasonName" | "dateFrom" | "dateTo" | "status"
 /** What the dialog makes of a period. */
 export type EnteredPeriod = Pick<ListedLockPeriod, EnteredField>;
 
-/** Those of a new employee aren't stored yet, and have no id. */
+/** The periods of a new employee aren't stored yet, and have no id. */
 export type Period = EnteredPeriod & Partial<Pick<ListedLockPeriod, "id">>;
 
 const looks = {

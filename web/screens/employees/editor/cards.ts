@@ -8,7 +8,7 @@ import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
 import { mayCall } from "../../../runtime/menu.ts";
 import { ShowMessage } from "../../../runtime/messages.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { getList, getRecord } from "../../../runtime/requests.ts";
 import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
@@ -69,9 +69,9 @@ export class AvailableCards {
    */
   async areAvailable(employeeId?: number): Promise<boolean> {
     for (const id of this.ticked) {
-      const { ok, reply } = await QueryAjax<StoredCard>({ url: `identifier/${id}`, method: "GET" });
-      if (!ok || !reply.data) return false;
-      const { number, employeeId: holder } = reply.data;
+      const card = await getRecord<StoredCard>(`identifier/${id}`);
+      if (!card) return false;
+      const { number, employeeId: holder } = card;
       if (!holder || holder === employeeId) continue;
       const about = getIdentifierNumberAllFormat(number).EM_MARINE;
       ShowMessage("error", "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR", "error", { about });
@@ -98,12 +98,10 @@ export class AvailableCards {
   /** Those that were ticked stay ticked. */
   async #load(): Promise<void> {
     const isNews = this.#loads.poll();
-    const { ok, reply } = await whileBusy(this.#refreshButton, () =>
-      QueryAjax<StoredCard[]>({ url: "identifiers/free", method: "GET" }),
-    );
+    const free = await whileBusy(this.#refreshButton, () => getList<StoredCard>("identifiers/free"));
     if (!isNews()) return;
-    this.#hasFailed = !ok;
-    if (ok) this.#free = reply.data ?? [];
+    this.#hasFailed = !free;
+    this.#free = free ?? this.#free;
     this.#draw();
   }
 

@@ -1,7 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import type { DepartmentsByParent } from "../../../../src/routes/mangment/departmentsController.ts";
 import { whileBusy } from "../../../runtime/busy.ts";
-import { find } from "../../../runtime/dom.ts";
+import { find, onClick } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
@@ -28,8 +28,7 @@ export class DepartmentChoice {
       const { checked, value } = target as HTMLInputElement;
       this.#choose(checked ? Number(value) : undefined);
     });
-    const refreshButton = find(".j-refresh", box);
-    refreshButton.addEventListener("click", () => whileBusy(refreshButton, () => this.load()));
+    onClick(find(".j-refresh", box), (button) => whileBusy(button, () => this.load()));
   }
 
   get chosen(): number | undefined {

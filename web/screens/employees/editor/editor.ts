@@ -3,11 +3,11 @@ import { waitFor } from "../../../runtime/arrivals.ts";
 import { whileBusy, whileSaving } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import type { Opening } from "../../../runtime/dialogs.ts";
-import { find } from "../../../runtime/dom.ts";
+import { find, onClick } from "../../../runtime/dom.ts";
 import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { mayCall } from "../../../runtime/menu.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { getRecord } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
 import { offerReload } from "../../../widgets/outdatedRecord.ts";
 import {
@@ -18,7 +18,7 @@ import {
   showAvatar,
 } from "../../../widgets/picture.ts";
 import type { PagedTable } from "../../../widgets/table.ts";
-import { Absences } from "../absences/card.ts";
+import { Absences } from "../absences/absences.ts";
 import type { ShownPerson } from "../columns.ts";
 import { view } from "../page.ts";
 import { AvailableCards } from "./cards.ts";
@@ -48,21 +48,19 @@ export class EmployeeEditor {
     initInputFileListeners();
     find(".j-open-add-box").hidden = !mayCall("POST /worker");
     find(".j-save-info-worker").hidden = !mayCall("PUT /worker/:id");
-    const onClick = (selector: string, handle: (button: HTMLElement) => unknown) =>
-      find(selector).addEventListener("click", ({ currentTarget }) => handle(currentTarget as HTMLElement));
-    onClick(".j-open-add-box", (button) => this.#show(view.open(button), button));
-    onClick(".j-back-to-list", view.close);
-    onClick(".j-save-info-worker", (button) => this.#save(button));
-    this.#deletePhotoButton.addEventListener("click", () => this.#deletePhoto());
+    onClick(find(".j-open-add-box"), (button) => this.#show(view.open(button), button));
+    onClick(find(".j-back-to-list"), view.close);
+    onClick(find(".j-save-info-worker"), (button) => this.#save(button));
+    onClick(this.#deletePhotoButton, (button) =>
+      deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.person?.id}`, button),
+    );
     people.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
   }
 
   async #edit(id: number, button: HTMLElement): Promise<void> {
     const opening = view.open(button);
-    const { ok, reply } = await whileBusy(button, () =>
-      QueryAjax<StoredPerson>({ url: `worker/${id}`, method: "GET" }),
-    );
-    if (ok && reply.data && opening.isOpen()) this.#show(opening, button, reply.data);
+    const person = await whileBusy(button, () => getRecord<StoredPerson>(`worker/${id}`));
+    if (person && opening.isOpen()) this.#show(opening, button, person);
   }
 
   #show(opening: Opening, opener: HTMLElement, person?: StoredPerson): void {
@@ -127,9 +125,5 @@ export class EmployeeEditor {
       },
       refresh: () => this.people.reload(),
     });
-  }
-
-  #deletePhoto(): void {
-    deletePicture(this.#photo, `employee/avatar/delete/${this.#opened?.person?.id}`, this.#deletePhotoButton);
   }
 }

@@ -14,28 +14,28 @@ import { modeText, type Stage, stages } from "./stages.ts";
 type Zone = ReturnType<typeof childrenOf<ZonesByParent[number][number]>>[number];
 type Controller = Zone["controllers"][number];
 
-/** A controller with its card. */
-interface Card {
+/** A controller with the box that tells how the writing of its cards goes. */
+interface ControllerBox {
   controller: Controller;
   box: HTMLElement;
-  /** The reply that it shows. */
+  /** The reply that the box shows. */
   shown?: string;
   /** The stages of the last write of all cards since the server started. */
   stages: readonly Stage[];
 }
 
-const cards = new Map<number, Card>();
+const boxes = new Map<number, ControllerBox>();
 
 /** A block for each zone that has controllers, each zone before those below it. */
 export function createBoxObjects(zones: ZonesByParent): void {
   const drawn = blocks(zones, 0, []);
-  if (cards.size) render(drawn, find(".j-sync-zones"));
+  if (boxes.size) render(drawn, find(".j-sync-zones"));
   else drawNotice(LANG_FILE.dataTablesLanguage.sEmptyTable);
 }
 
 /** Says why there are none. */
 export function drawNotice(text: string): void {
-  render(html`<p class="sync-notice">${text}</p>`, find(".j-sync-zones"));
+  render(html`<p class="list-notice">${text}</p>`, find(".j-sync-zones"));
 }
 
 function blocks(zones: ZonesByParent, parentId: number, path: readonly string[]): unknown[] {
@@ -49,31 +49,31 @@ function block({ controllers, color }: Zone, path: readonly string[]) {
   return html`
     <section class="sync-zone" style=${styleMap({ "--colour": color && hexOf(color) })}>
       <h2 class="card-title">${LANG_FILE.syncPage.object}: ${path.join(" > ")}</h2>
-      <div class="sync-cards">${controllers.map(addCard)}</div>
+      <div class="sync-cards">${controllers.map(addBox)}</div>
     </section>
   `;
 }
 
-function addCard(controller: Controller): HTMLElement {
+function addBox(controller: Controller): HTMLElement {
   const box = document.createElement("article");
   box.className = "card sync-card";
   box.dataset.id = String(controller.id);
-  const card = { controller, box, stages: [] };
-  cards.set(controller.id, card);
-  draw(card);
+  const added = { controller, box, stages: [] };
+  boxes.set(controller.id, added);
+  draw(added);
   return box;
 }
 
-/** Comes several times a second, all day: only the cards with news are drawn. */
+/** Comes several times a second, all day: only the boxes with news are drawn. */
 export function drawStatusSync(statuses: readonly SyncStatus[]): void {
   for (const status of statuses) {
-    const card = cards.get(status.id);
+    const controller = boxes.get(status.id);
     const text = JSON.stringify(status);
-    if (!card || card.shown === text) continue;
-    card.shown = text;
+    if (!controller || controller.shown === text) continue;
+    controller.shown = text;
     const { map } = status.process.syncIdentifiers;
-    if (map.length) card.stages = map;
-    draw(card, status);
+    if (map.length) controller.stages = map;
+    draw(controller, status);
   }
 }
 
@@ -84,7 +84,7 @@ const statusLooks: Record<string, string> = {
   SYNCING: "is-info",
 };
 
-function draw({ controller, box, stages: run }: Card, status?: SyncStatus): void {
+function draw({ controller, box, stages: run }: ControllerBox, status?: SyncStatus): void {
   const { checkConverter, syncHistory, controllerActions } = LANG_FILE.syncPage;
   const { name, type, serial, state } = controller;
   const stateLook = state === "ACTIVE" ? "is-good" : "";
@@ -156,20 +156,20 @@ function lastSync(status?: SyncStatus) {
 
 /** The controllers that are to be written. */
 export function chosenIds(): string[] {
-  const chosen = [...cards.values()].filter(({ box }) => choiceOf(box).checked);
+  const chosen = [...boxes.values()].filter(({ box }) => choiceOf(box).checked);
   return chosen.map(({ controller }) => String(controller.id));
 }
 
 export function chooseAll(isChosen: boolean): void {
-  for (const { box } of cards.values()) choiceOf(box).checked = isChosen;
+  for (const { box } of boxes.values()) choiceOf(box).checked = isChosen;
 }
 
 function choiceOf(box: HTMLElement): HTMLInputElement {
   return find(".j-sync-choice", box);
 }
 
-/** The controller whose card an element stands in. */
+/** The controller whose box an element stands in. */
 export function controllerOf(element: Element): Controller | undefined {
   const box = element.closest<HTMLElement>(".sync-card");
-  return cards.get(Number(box?.dataset.id))?.controller;
+  return boxes.get(Number(box?.dataset.id))?.controller;
 }

@@ -13,7 +13,7 @@ type Zones = AccessRulesPage["entities"];
 const AT_ONCE = 5;
 
 /** Who somebody is, and which doors are open to them. The zones can be hundreds: they're drawn when it's first opened. */
-export class EmployeeCard {
+export class EmployeeBox {
   readonly box = document.createElement("details");
   #isDrawn = false;
 

@@ -2,7 +2,7 @@ import { html } from "lit-html";
 import { LANG_FILE } from "../runtime/language.ts";
 
 /** What each page puts into the filter. */
-export interface CardParts {
+export interface FilterParts {
   /** Switches beside that of the real time. */
   switches?: unknown;
   /** What is chosen, after the persons. */
@@ -13,7 +13,7 @@ export interface CardParts {
   applyName?: string;
 }
 
-export function watchFilterCard({ switches, choices, applyText, applyName = "" }: CardParts) {
+export function watchFilterFields({ switches, choices, applyText, applyName = "" }: FilterParts) {
   const texts = LANG_FILE.controllerEventsPage.table;
   return html`
     <header class="card-header">

@@ -1,13 +1,14 @@
-import "./cardTree.css";
+import "./recordTree.css";
 import { html, nothing, render } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
 import { runCommand } from "../runtime/command.ts";
-import { find } from "../runtime/dom.ts";
+import { find, onClick } from "../runtime/dom.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "./cells.ts";
+import { onRowClick } from "./rowClicks.ts";
 import { CollapsedCardAll, ShowCardAll } from "./treeLists.ts";
 import { childrenOf, type ParentMap, type TreeRecord } from "./trees.ts";
 
@@ -29,7 +30,7 @@ interface TreeSettings<Row> {
 }
 
 /** The records of a site as a tree of cards, which are closed at first. A reload leaves each as it is. */
-export class CardTree<Row extends TreeRecord> {
+export class RecordTree<Row extends TreeRecord> {
   /** The records as they came last. */
   records: ParentMap<Row> = {};
   /** Tells an editor that the records have come, or come anew. */
@@ -44,9 +45,9 @@ export class CardTree<Row extends TreeRecord> {
   ) {
     const { record, remover = "j-btn-del" } = settings;
     this.#box = find(".j-tree", list);
-    find(".j-card-show-all", list).addEventListener("click", ShowCardAll);
-    find(".j-card-collapsed-all", list).addEventListener("click", CollapsedCardAll);
-    this.onClick(`.${remover}`, ({ id }, button) => this.remove(`${record}/${id}`, button));
+    onClick(find(".j-card-show-all", list), ShowCardAll);
+    onClick(find(".j-card-collapsed-all", list), CollapsedCardAll);
+    this.onClick(remover, ({ id }, button) => this.remove(`${record}/${id}`, button));
     render(notice(LANG_FILE.dataTablesLanguage.sLoadingRecords), this.#box);
     void this.reload();
   }
@@ -73,22 +74,22 @@ export class CardTree<Row extends TreeRecord> {
     this.onNews?.();
   }
 
-  /** Handles buttons, with the record on whose card they stand. */
-  onClick(selector: string, handle: (row: Row, button: HTMLElement) => unknown): void {
-    this.#box.addEventListener("click", ({ target }) => {
-      const clicked = (target as Element).closest<HTMLElement>(selector);
-      const id = Number(clicked?.closest<HTMLElement>("li")?.dataset.id);
-      const rows = Object.values(this.records).flatMap((children) => Object.values(children ?? {}));
-      const row = rows.find((record) => record.id === id);
-      if (clicked && row) handle(row, clicked);
-    });
+  /** The record on whose card an element stands. */
+  rowOf(element: Element): Row | undefined {
+    const id = Number(element.closest<HTMLElement>("li")?.dataset.id);
+    const rows = Object.values(this.records).flatMap((children) => Object.values(children ?? {}));
+    return rows.find((record) => record.id === id);
+  }
+
+  onClick(button: string, handle: (row: Row, button: HTMLElement) => unknown): void {
+    onRowClick(this.#box, this, button, handle);
   }
 
   #listBelow(parentId: number): unknown {
     const children = childrenOf(this.records, parentId);
     if (!children.length) return nothing;
     const item = (row: Row) => html`<li data-id=${row.id}>${this.#card(row)}${this.#listBelow(row.id)}</li>`;
-    return html`<ul class="parent-ul card-tree">${repeat(children, ({ id }) => id, item)}</ul>`;
+    return html`<ul class="parent-ul record-tree">${repeat(children, ({ id }) => id, item)}</ul>`;
   }
 
   #card(row: Row) {
@@ -97,7 +98,7 @@ export class CardTree<Row extends TreeRecord> {
     return html`
       <article class="card card-collapsed" style=${styleMap({ "--colour": colour?.(row) })}>
         <header class="card-header">
-          <button class="btn btn-icon" type="button" data-toggle=${toggle} aria-label=${row.name ?? ""} aria-expanded="false">
+          <button class="btn btn-icon j-toggle" type="button" data-toggle=${toggle} aria-label=${row.name ?? ""} aria-expanded="false">
             <i class="fe fe-chevron-up"></i>
           </button>
           <h3 class="card-title">${title(row)}</h3>

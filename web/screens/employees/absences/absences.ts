@@ -7,9 +7,9 @@ import { isTyping, openingOf } from "../../../runtime/dialogs.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { LatestAnswer } from "../../../runtime/latest.ts";
 import { mayCall } from "../../../runtime/menu.ts";
-import { QueryAjax } from "../../../runtime/requests.ts";
+import { getRecord, QueryAjax } from "../../../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "../../../widgets/cells.ts";
-import { onRowClick } from "../../../widgets/table.ts";
+import { onRowClick } from "../../../widgets/rowClicks.ts";
 import { AbsenceDialog } from "./dialog.ts";
 import { type EnteredPeriod, type Period, periodsTable } from "./periods.ts";
 import { openPeriodRemoval } from "./removal.ts";
@@ -113,14 +113,14 @@ export class Absences {
     const isOpen = this.#isOpen;
     const isLast = this.#edits.open();
     const url = `reason-lock-employee/${id}`;
-    const { ok, reply } = await whileBusy(button, () => QueryAjax<ListedLockPeriod>({ url, method: "GET" }));
-    if (!ok || !reply.data || !isLast() || !isOpen() || isTyping()) return;
+    const stored = await whileBusy(button, () => getRecord<ListedLockPeriod>(url));
+    if (!stored || !isLast() || !isOpen() || isTyping()) return;
     this.#dialog.open(async (period, button, dialog) => {
       const opening = openingOf(dialog);
       const reply = await runCommand<ListedLockPeriod>({ url, method: "PUT", data: period, button, opening });
       const { data } = reply ?? {};
       if (data && isOpen()) this.#change(this.#periods.map((other) => (other.id === id ? data : other)));
-    }, reply.data);
+    }, stored);
   }
 
   #delete(period: Period): void {
