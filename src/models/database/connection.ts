@@ -63,7 +63,7 @@ interface ReadingQuery {
 }
 
 interface Scope {
-  /** None once it has ended. */
+  /** Missing once it has ended. */
   transaction?: Transaction;
   /** What is to be told when it is stored. */
   news: (() => void)[];
@@ -87,7 +87,7 @@ export class Connection {
       ...options,
       logging: false,
       ...(engine.dialect === "sqlite"
-        ? // One that still waits after the minute of its driver has to say so.
+        ? // A statement that still waits after the minute of its driver has to fail, and not to wait anew.
           { dialectModule: { ...sqlite3, Database: SqliteConnection }, retry: { max: 1 } }
         : { dialectOptions: watched }),
     });
