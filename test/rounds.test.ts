@@ -203,6 +203,11 @@ async function round(): Promise<void> {
     browser = await server.asRoot();
   }
   await Promise.all(sent);
+  // A line that was away for more than a few seconds is tried every half minute.
+  const converters = () => browser.get("/converters?draw=1&start=0&length=1");
+  await expect
+    .poll(converters, { timeout: 40_000 })
+    .toMatchObject({ body: { data: { data: [{ status: "CONNECTED" }] } } });
   const settled = async () => {
     for (const { table } of [models.WaitingAccessChange, models.ControllerAction, models.RequestedCardWrite])
       expect([table.name, await table.count()]).toEqual([table.name, 0]);

@@ -1,3 +1,4 @@
+import { outlast } from "../../models/database/outage.ts";
 import { isOk } from "../../utils/response.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { Controller } from "./controller.ts";
@@ -29,7 +30,11 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
       const hasMoved = controller.props.inSystem && controller.lastAddress !== idOnBus;
       controller.info = withPassport(controller.info, passport.data);
       controller.joinBus(idOnBus);
-      if (hasMoved) log.watch("SCAN", writeAfterMove(controller, idOnBus));
+      if (hasMoved)
+        log.watch(
+          "SCAN",
+          outlast(() => writeAfterMove(controller, idOnBus)),
+        );
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {

@@ -5,7 +5,7 @@ import { type ControllerOptions, type Site, startSite } from "../../../simulator
 import { onBothEngines } from "../../../test/support/database.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
-import { ok } from "../../utils/response.ts";
+import { BasicResponseFromError, ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { type Card, type Controller, type ControllerServices, removalOf } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
@@ -85,6 +85,13 @@ onBothEngines((database) => {
     await converter.dispose();
     const [row] = await database.models.Converter.table.findAll();
     if (row) await start(row);
+  }
+
+  /** The next time for each of the two doors that change places. */
+  async function loseRequests(): Promise<void> {
+    const away = new BasicResponseFromError(new ConnectionError(new Error("Nobody is there")));
+    const { RequestedCardWrite } = database.models;
+    vi.spyOn(RequestedCardWrite, "askInZones").mockResolvedValueOnce(away).mockResolvedValueOnce(away);
   }
 
   function door(serial: number): Controller {
@@ -478,6 +485,7 @@ onBothEngines((database) => {
   test.each([
     ["changed places", async () => {}],
     ["changed places before the server died", restart],
+    ["changed places while the database is away", loseRequests],
   ])(
     "controllers that have %s have their own cards in the end, whatever went to the other one",
     async (_, next) => {
