@@ -69,7 +69,11 @@ interface Scope {
   news: (() => void)[];
 }
 
-/** The open database. Statements within `transaction` belong to it without being told so. */
+/**
+ * The open database. Statements within a transaction belong to it without being told so. There are several kinds:
+ * `transaction` stores changes together, `alone` also keeps what it has read from changing meanwhile, `save` is that for the
+ * body of an operation, and `snapshot` only reads.
+ */
 export class Connection {
   readonly sequelize: Sequelize;
   private readonly current = new AsyncLocalStorage<Scope>();
