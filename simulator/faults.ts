@@ -18,7 +18,7 @@ export interface FaultOptions {
   /** How many answers it spoils; one, unless given. */
   readonly times?: number;
   readonly ms?: number;
-  /** It spoils only every so-manieth answer: with 100 a line loses one in a hundred. */
+  /** Of so many answers it spoils one: with 100 a line loses one in a hundred. */
   readonly every?: number;
 }
 

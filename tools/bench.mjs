@@ -1,7 +1,5 @@
-import { build, install } from "./prepare.mjs";
+import { build, install, runSource } from "./prepare.mjs";
 
 install();
 build();
-const { register } = await import("tsx/esm/api");
-register();
-await import("../bench/run.ts");
+await runSource("bench/run.ts");

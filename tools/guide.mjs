@@ -1,7 +1,5 @@
-import { build, install } from "./prepare.mjs";
+import { build, install, runSource } from "./prepare.mjs";
 
 install();
 build();
-const { register } = await import("tsx/esm/api");
-register();
-await import("./guide/print.ts");
+await runSource("tools/guide/print.ts");

@@ -115,6 +115,13 @@ export function build() {
   utimesSync(stamp, begin, begin);
 }
 
+/** Runs a module as it is written, without a build. What it needs has to be installed. */
+export async function runSource(path) {
+  const { register } = await import("tsx/esm/api");
+  register();
+  await import(new URL(path, new URL("..", import.meta.url)));
+}
+
 /** Directories count too: removing a file changes nothing else. */
 function newestChange(paths) {
   let newest = 0;

@@ -1,6 +1,4 @@
-import { install } from "./prepare.mjs";
+import { install, runSource } from "./prepare.mjs";
 
 install("server");
-const { register } = await import("tsx/esm/api");
-register();
-await import("../simulator/cli.ts");
+await runSource("simulator/cli.ts");

@@ -5,7 +5,7 @@ export interface Line {
   readonly kind: string;
   /** Where the other side finds it. */
   readonly place: string;
-  /** Who uses the converter's network line in this way, if anybody does. */
+  /** The address of whoever is connected in this way. */
   readonly client?: string;
   open(): Promise<void>;
   /** Cuts at once. What it gives tells when the last trace is gone. */

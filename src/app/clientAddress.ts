@@ -7,7 +7,7 @@ export function clientAddress(request: IncomingMessage): string | null {
 }
 
 /**
- * Whom a proxy on this machine serves. Nobody else is believed, and of several addresses only the last one, which the
+ * The address that a proxy on this machine serves. Nobody else is believed, and of several addresses only the last one, which the
  * proxy itself added: any client could write any other.
  */
 export function forwardedFor({ socket, headers }: IncomingMessage): string | undefined {

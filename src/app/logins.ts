@@ -39,7 +39,7 @@ passport.use(
 
 logins.use(
   session({
-    // It has no `touch`: the layer would send each reply in two parts to put off an end that these sessions don't have.
+    // This store has no `touch`: the layer would send each reply in two parts to put off an end that these sessions don't have.
     store: new Sessions(),
     secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
     resave: false,

@@ -3,7 +3,7 @@ import { type SessionData, Store } from "express-session";
 /** More than people use at a time. Programs that log in for each request would fill the memory. */
 const MOST = 10_000;
 
-/** Who is logged in, in the memory of the server. When there are too many, the one goes that was used the longest ago. */
+/** Keeps in memory who is logged in. When there are too many, the session ends that was used the longest ago. */
 export class Sessions extends Store {
   /** The sessions in the order of their last use. Each reader gets a record of its own. */
   private readonly kept = new Map<string, string>();

@@ -110,7 +110,7 @@ function save(path: string, config: Config, log: Log): void {
   }
 }
 
-/** It holds passwords, and older programs left it readable for everybody. */
+/** The file holds passwords, and older programs left it readable for everybody. */
 function protect(path: string, log: Log): void {
   try {
     chmodSync(path, OWNER_ONLY);

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { runtimeDir } from "../utils/runtimeDir.ts";
 import { type Database, sqlite3 } from "../utils/sqlite3.ts";
 
-/** Held until the process ends: the lock goes with the open file. */
+/** The open file, which is held until the process ends, since the lock goes with it. */
 let file: Database | undefined;
 let isOurs: Promise<boolean> | undefined;
 

@@ -23,7 +23,7 @@ export function loadEnvironment(log: Log): void {
   log.info(`DB_DIR is taken from ${ownDirectory ? "process environment" : "env file"}: [${directory}]`);
 }
 
-/** Its variables replace none that is set already. */
+/** The variables of the file replace none that are set already. */
 function readEnvironmentFile(name: string, log: Log): void {
   try {
     const assignments = parseEnv(readText(join(serverRoot, "env", `${name}.env`)));

@@ -244,7 +244,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
       const zones = await Entity.table.findAll(undefined, { columns: ["name", "parentId"] });
       const groups = await this.table.groups(["entityId", "passPointId", "cntrlId", "direction"], {
         type: confirmedPassages ? EventType.EVENT_ENTER_SUCCESS : EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
-        // Asked for greater ones, SQLite would read all records by their cards instead of those of the period.
+        // Asked for cards above 0, SQLite would read all records by their cards instead of those of the period.
         identId: { [Op.ne]: 0 },
         ...filtered({ fromDate, toDate, selectedPersons }),
         ...(selectedZones && { entityId: subtreeIds(zones, selectedZones.map(Number)) }),

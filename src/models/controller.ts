@@ -363,7 +363,7 @@ export class Controller extends ExchangeableModel<Columns> {
       await this.table.connection.transaction(async () => {
         if (successorId !== undefined) {
           await PassPoint.table.update({ controllerId: successorId }, { controllerId: controller.id });
-          // Some may have come in meanwhile.
+          // Passages may have come in meanwhile.
           await AccessGateWayEvent.handOver("cntrlId", controller.id, successorId);
         }
         await this.actions.delete({ controllerId: controller.id });

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { dataOf } from "../../test/support/results.ts";
 import { useSettings } from "../../test/support/settings.ts";
@@ -15,6 +15,7 @@ onBothEngines((database) => {
     ({ ControllerEvent } = database.models);
     await ControllerEvent.empty();
   });
+  afterEach(() => void vi.restoreAllMocks());
 
   function events(quantity: number): NewControllerEvent[] {
     return Array.from({ length: quantity }, (_, position) => ({
@@ -103,5 +104,18 @@ onBothEngines((database) => {
     expect(await ControllerEvent.deleteForRotation()).toMatchObject({ status: "OK" });
     expect(await ControllerEvent.table.find()).toMatchObject([{ time: 5001 }, { time: 5002 }]);
     expect(await ControllerEvent.deleteForRotation()).toMatchObject({ status: "ERROR_NOT_FOUND" });
+  });
+
+  test("what a controller tells while its journal is cut is no failure", async () => {
+    const { table } = ControllerEvent;
+    const cut = table.deleteFirst.bind(table);
+    vi.spyOn(table, "deleteFirst").mockImplementation(async (...which) => {
+      await ControllerEvent.pushBatch(events(1));
+      return cut(...which);
+    });
+    useSettings({ rotation_evnt_size: 2 });
+    await ControllerEvent.pushBatch(events(5));
+    expect(await ControllerEvent.deleteForRotation()).toMatchObject({ status: "OK" });
+    expect(await ControllerEvent.deleteAllEvents(1)).toMatchObject({ status: "OK" });
   });
 });

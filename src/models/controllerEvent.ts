@@ -149,8 +149,9 @@ export class ControllerEvent extends ExchangeableModel<Columns> {
       const where = { controller_id: controllerId };
       const quantity = await this.table.count(where);
       if (quantity === 0) return failure("ERROR_NOT_FOUND", "Events not found.");
-      await this.table.deleteFirst(quantity, where);
-      if ((await this.table.count(where)) > 0)
+      const deleted = await this.table.deleteFirst(quantity, where);
+      // What the controller has told meanwhile may stay.
+      if (deleted < quantity && (await this.table.count(where)) > 0)
         return failure("ERROR", "Error delete events of controller", controllerId);
       return ok("Ok delete events of controller", controllerId);
     }, errorLoggedBy(log));

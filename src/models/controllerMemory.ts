@@ -17,7 +17,7 @@ const log = new Log("CONTROLLER_MEMORY", process.env.MODELS_LOG_LEVEL);
 /** The access that a card has at one controller. */
 export interface CardRule {
   accessTypeSource: "ever" | "never" | "schedule";
-  /** For "schedule" it has a bit for each period of the zone. */
+  /** With "schedule", one bit for each period of the zone. */
   activePeriodMask: number | null;
 }
 
@@ -86,7 +86,7 @@ export class ControllerMemory extends Model<Columns> {
     }, errorFromModel);
   }
 
-  /** Some cards are written anew where they are, all with the same rule. */
+  /** Notes that cards were written anew in their cells, all with the same rule. */
   updateRule(
     controllerId: number,
     identifierId: number[],

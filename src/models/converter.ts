@@ -88,7 +88,7 @@ export class Converter extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  /** Its controllers go first, one by one: by cascade their journals would go in one long statement. */
+  /** The controllers of a converter go first, one by one: by cascade their journals would go in one long statement. */
   delete(id: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (id == null) return wrongIncomingData(id);

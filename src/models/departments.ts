@@ -108,7 +108,7 @@ export class Department extends ExchangeableModel<Columns> {
     }, this.events.raiseFailure("CREATE"));
   }
 
-  /** Its schedule, rules and memberships go with it. */
+  /** The schedule, the rules and the memberships of a department go with it. */
   deleteDepartment(departmentId: Maybe<number>): Promise<BasicResponse<number>> {
     return attempt(async () => {
       if (departmentId == null)

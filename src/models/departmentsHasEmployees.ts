@@ -79,7 +79,7 @@ export class DepartmentsHasEmployee extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
-  /** It throws its failure, as a result. */
+  /** Answers the ids of those people. A failure is thrown, as a `BasicResponse`. */
   async pullEmployees(params: ReportedEmployees): Promise<ReportedEmployees["sEmployeesId"]> {
     const department = Number(params.DepartmentId);
     if (!(department > 0)) return params.sEmployeesId;

@@ -16,7 +16,7 @@ interface Place {
   port: number;
 }
 
-/** After that the new place is as well known as the old one was. */
+/** So long after a move the new place is as well known as the old one was. */
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /**

@@ -14,7 +14,7 @@ const columns = {
   /** The data of the message as JSON text. */
   patternAssets: text(),
   user: string(),
-  /** Who had it or got it then. */
+  /** Who had the card then, or got it. */
   employeeId: reference("Employees"),
   identifierId: reference("Identifiers", { required: true, onDelete: "CASCADE" }),
 };
@@ -30,7 +30,7 @@ const sortable = {
   patternAssets: "patternAssets",
 } as const;
 
-/** After these the card belongs to whoever the entry names, or to nobody. */
+/** After these entries the card belongs to whoever they name, or to nobody. */
 const given = [
   "IDENTIFIER_ADD_OK",
   "INDENTIFIER_ADD_OK",
@@ -41,13 +41,13 @@ const given = [
   "EMPLOYEE_IDENTIFIER_ADD_OK",
 ];
 
-/** These name who had the card until then. */
+/** These entries name who had the card until then. */
 const takenBack = ["IDENTIFIER_DELETE_EMPLOYEE_OK", "GUEST_PICK_UP_IDENTIFIER_OK", "IDENTIFIER_DELETE_OK"];
 
 /** Somebody whose card it was at some time. */
 interface FormerHolder {
   employeeId: number | null;
-  /** Somebody has given it or taken it back since. */
+  /** Whether somebody has given the card or taken it back since. */
   hasChangedHands: boolean;
 }
 

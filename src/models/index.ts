@@ -58,7 +58,7 @@ function prepareFolder(directory: string): void {
     );
     process.exit(1);
   }
-  // One that stood outside of the data directory may have other uses.
+  // A folder that stood outside of the data directory may have other uses.
   if (!stands || directory.startsWith(resolve(runtimeDir()) + sep)) protect(directory);
 }
 

@@ -6,7 +6,7 @@ import { defineTable } from "./database/table.ts";
 const columns = {
   id: primaryKey(),
   controllerId: reference("Controllers", { required: true, onDelete: "CASCADE" }),
-  /* In seconds. */
+  /* All three are seconds. */
   lockOpenTime: real({ required: true }),
   waitForOpenTime: real({ required: true }),
   waitForLoseTime: real({ required: true }),

@@ -31,7 +31,7 @@ export type ParameterRow = Row<Columns>;
 
 type Owner = Partial<Pick<ParameterRow, "employeeId" | "departmentId">>;
 
-/** One rule as its owner's settings give it: what is missing is empty. */
+/** A rule as the settings of its owner give it. Columns that are missing become empty. */
 type Rule = Partial<Omit<ParameterRow, "id" | "createdAt" | "updatedAt">>;
 
 /** The rules of an owner that are about to be replaced, by the kind of access that it gets. */
@@ -160,7 +160,7 @@ function ruleOf({ workZone, access, activePeriod = null }: ZoneAccess & { active
   return { isWorkZone: workZone, accessTypeSource: access, activePeriodMask: activePeriod };
 }
 
-/** Nothing when the owner that the kind of access needs is missing: by half a condition, others would lose theirs. */
+/** No condition when the owner that the kind of access needs is missing: by half of one, others would lose their rules. */
 function rulesReplacedBy({
   accessType,
   employeeId = null,

@@ -7,7 +7,7 @@ import { defineTable } from "./database/table.ts";
 const columns = {
   id: primaryKey(),
   controllerId: reference("Controllers", { required: true, onDelete: "CASCADE" }),
-  /** Who has asked for it. */
+  /** "AUTO" when the system has asked for it, "MANUAL" when somebody has. */
   mode: string({ required: true }),
   user: string(),
 };

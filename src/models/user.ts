@@ -100,11 +100,11 @@ export class User extends ExchangeableModel<Columns> {
 
   authenticate(login: string, password: string): Promise<BasicResponse<UserRecord>> {
     return attempt(async () => {
-      // They come as somebody sent them.
+      // A request can send anything in their place.
       if (typeof login !== "string" || typeof password !== "string")
         return failure("ERROR_INVALID_ACCESS", "Auth decline");
       const user = await this.findByLogin(login);
-      // It takes as long for a login that isn't there: nobody is to learn which ones are.
+      // The answer takes as long for a login that isn't there: nobody is to learn which ones are.
       const isRight = await passwordMatches(password, user?.password ?? (await nobodysPassword));
       if (!user) return failure("ERROR_NOT_FOUND", "Login not found");
       if (user.state !== UserState.ACTIVE || !isRight) return failure("ERROR_INVALID_ACCESS", "Auth decline");

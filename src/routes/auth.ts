@@ -49,7 +49,7 @@ async function followLink(request: Request, response: Response): Promise<Answer>
     keepLinkKey(request, response, String(key));
     return { reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) };
   };
-  // It is the start page of wall screens, which each new window opens.
+  // Wall screens have such a link for a start page, and open it in each new window.
   if (request.user?.id === link.data.userId)
     return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };
   if (request.user) return refusal("LOGIN_ALREADY_DONE", request.user.login);

@@ -219,8 +219,10 @@ router.post(
     const { avatarUser, ...account } = sent;
     const { login } = account;
     const taken = ["SYSTEM_USER_ADD_ERROR_ALREADY_EXIST", ` USER LOGIN: [${login}] `] as const;
-    const [key, details] = taken;
-    if (!isOk(await models.User.checkingLogin(login))) return { key, details };
+    const checked = await models.User.checkingLogin(login);
+    // Without the database nobody can tell whose login it is.
+    if (checked.status === "UNEXPTED_ERROR") throw checked;
+    if (!isOk(checked)) return answerTo(checked, {}, taken);
     const imgDist = await pictures.store(avatarUser);
     const added = await models.User.add({ ...account, imgDist });
     if (isOk(added)) return { key: "SYSTEM_USER_ADD_OK", details: `System user id: ${added.data.id}` };

@@ -10,7 +10,7 @@ const known = new Set<string>();
 
 /**
  * Makes a file that is named after the time, or the next millisecond that no other file has, and answers its name.
- * Nothing stays of one that can't be finished.
+ * Nothing stays of a file that can't be finished.
  */
 export async function writeDatedFile(
   folder: string,

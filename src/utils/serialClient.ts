@@ -23,7 +23,7 @@ const logger = new Log("SERIAL_CLIENT", Loglevel.ERROR);
 export class SerialClient extends VantelClient {
   protected readonly defaultTimeout = DEF_RTU_TIMER_MS;
 
-  /** Kept after it has closed, until the next one takes its place. */
+  /** The last port, also after it has closed, until the next one takes its place. */
   private port: SerialPort | undefined;
   private opening: Promise<Error | null> | undefined;
   private closing: Promise<Error | null> | undefined;

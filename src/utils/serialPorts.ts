@@ -23,7 +23,7 @@ export async function listSerialPorts(
   return Promise.all(names.map((name) => describe(`/dev/${name}`, join(adapters, name))));
 }
 
-/** One that is pulled out meanwhile is nobody's any more. */
+/** Of an adapter that is pulled out meanwhile nothing but the path is known. */
 async function describe(path: string, link: string): Promise<SerialPortInfo> {
   const adapter = await realpath(link).catch(() => link);
   const read = (name: string) =>

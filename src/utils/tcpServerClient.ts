@@ -13,7 +13,7 @@ export class TcpServerClient extends SocketLine {
   constructor(line: LineProps, socket?: Socket) {
     super(line);
     this.socket = socket;
-    // It can break before it is taken over.
+    // The connection can break before anybody takes it over.
     this.detach();
   }
 

@@ -38,7 +38,7 @@ interface Progress {
 
 /**
  * Writes a workbook and ends the stream. Rows are written as they come, with pauses in between, and none of them is kept.
- * Those that don't fit on a sheet go on in another.
+ * Rows that don't fit on a sheet go on in another.
  */
 export async function writeWorkbook(
   output: Writable,
@@ -57,7 +57,7 @@ export async function writeWorkbook(
   try {
     await Promise.race([failed, write()]);
   } catch (error) {
-    // Its file can't be closed while somebody still writes.
+    // The file behind the stream can't be closed while somebody still writes.
     output.destroy();
     throw error;
   }

@@ -16,14 +16,19 @@ const inView = new IntersectionObserver((entries) => {
 /** Shows a photo once it comes into view; the default picture until then, and where there is none. */
 export function showPhoto(image: HTMLImageElement, address: string | null | undefined): void {
   inView.unobserve(image);
-  image.onerror = () => {
-    image.onerror = null;
-    image.src = DEFAULT_AVATAR;
-  };
+  showDefaultOnError(image);
   image.src = DEFAULT_AVATAR;
   if (!address) return;
   image.dataset.src = address;
   inView.observe(image);
+}
+
+/** Has an image whose address gives no picture show the default one. */
+export function showDefaultOnError(image: HTMLImageElement): void {
+  image.onerror = () => {
+    image.onerror = null;
+    image.src = DEFAULT_AVATAR;
+  };
 }
 
 type PhotoKind = "src" | "background-image";

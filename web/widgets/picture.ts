@@ -2,7 +2,7 @@ import "./picture.css";
 import { runCommand } from "../runtime/command.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { showToast } from "../runtime/messages.ts";
-import { DEFAULT_AVATAR } from "./photos.ts";
+import { DEFAULT_AVATAR, showDefaultOnError } from "./photos.ts";
 
 const LARGEST = 300;
 const FILE_FIELD = "example-file-input-custom";
@@ -87,10 +87,7 @@ export function showAvatar(box: Element, address: string | null): void {
   image.name = "avatar-img";
   image.alt = "";
   image.className = "avatar avatar-xl";
-  image.onerror = () => {
-    image.onerror = null;
-    image.src = DEFAULT_AVATAR;
-  };
+  showDefaultOnError(image);
   image.src = address ?? DEFAULT_AVATAR;
   box.replaceChildren(image);
 }

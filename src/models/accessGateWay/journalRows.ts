@@ -17,7 +17,7 @@ export interface AccessJournalRow {
   typeColor: string;
   time: number | null;
   entityName: string;
-  /** Its name, the zone entered and the zone left. */
+  /** The name of the pass point, the zone that was entered and the zone that was left. */
   passPoint: { name: string; entityInsideName: string; entityOutsideName: string };
   employeeFullName: string;
   employeeShortName: string;

@@ -63,13 +63,17 @@ interface ReadingQuery {
 }
 
 interface Scope {
-  /** None once it has ended. */
+  /** Missing once it has ended. */
   transaction?: Transaction;
   /** What is to be told when it is stored. */
   news: (() => void)[];
 }
 
-/** The open database. Statements within `transaction` belong to it without being told so. */
+/**
+ * The open database. Statements within a transaction belong to it without being told so. There are several kinds:
+ * `transaction` stores changes together, `alone` also keeps what it has read from changing meanwhile, `save` is that for the
+ * body of an operation, and `snapshot` only reads.
+ */
 export class Connection {
   readonly sequelize: Sequelize;
   private readonly current = new AsyncLocalStorage<Scope>();
@@ -87,7 +91,7 @@ export class Connection {
       ...options,
       logging: false,
       ...(engine.dialect === "sqlite"
-        ? // One that still waits after the minute of its driver has to say so.
+        ? // A statement that still waits after the minute of its driver has to fail, and not to wait anew.
           { dialectModule: { ...sqlite3, Database: SqliteConnection }, retry: { max: 1 } }
         : { dialectOptions: watched }),
     });

@@ -27,8 +27,10 @@ export function rotateEvents<C extends Columns>(
     if (!(limit >= 1)) return ok("OK", 0);
     const excess = (await table.count()) - limit;
     if (excess <= 0) return failure("ERROR_NOT_FOUND", "Events not found.");
-    await table.deleteFirst(excess);
-    if ((await table.count()) > limit) return failure("ERROR", "Error delete events for rotation");
+    const deleted = await table.deleteFirst(excess);
+    // What has come in meanwhile is none of the excess.
+    if (deleted < excess && (await table.count()) > limit)
+      return failure("ERROR", "Error delete events for rotation");
     return ok("Ok delete events for rotation");
   }, errorLoggedBy(log));
 }

@@ -16,7 +16,7 @@ interface EmployeesQuery extends PageQuery {
   where?: readonly RequestedCondition[];
 }
 
-/** Without both there is no page, but everybody. */
+/** Everybody is meant unless both are given. */
 interface AnyPage {
   offset?: Maybe<number | string>;
   limit?: Maybe<number | string>;

@@ -41,7 +41,7 @@ export function listedController(
     memorySize: memorySizeBits,
     errorMsg: controller.error ?? "",
     modes: modes.values(),
-    /** In a fire it hasn't confirmed that its door is unlocked. */
+    /** Whether it hasn't confirmed in a fire that its door is unlocked. */
     isStillLocked: props.inSystem && internalMode === "FIRE" && controller.isStillLocked,
   };
 }

@@ -31,7 +31,7 @@ export async function pageAnswer<Row>(
   if (isOk(result)) return { key: found, data: { ...head, ...result.data } };
   const empty = { ...head, recordsTotal: 0, recordsFiltered: 0, data: [] };
   if (result.status !== "ERROR_NOT_FOUND") return failed(result, empty);
-  // Some tables are counted all the same.
+  // The models of some tables have counted the rows all the same.
   return { key: found, data: { ...empty, ...(result.data as object) }, ...nothing };
 }
 

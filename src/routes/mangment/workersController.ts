@@ -184,7 +184,7 @@ const sortedBy = new Map([
   ...sameColumns("fullName", "personalNumber", "position", "state", "isGuest"),
 ]);
 
-/** One that can't be read gets no start: the table answers it like any request without. */
+/** A query that can't be read becomes a page without a start, which is refused like any other such page. */
 function pageOfPeople(query: Request["query"]): TableRequest {
   try {
     const page = strictTableRequest(query, sortedBy, "data");
