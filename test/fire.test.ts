@@ -98,6 +98,15 @@ describe.concurrent("a server that is killed", () => {
     // The one with the closed fire input stays open in any case.
     await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(2)));
     await evacuated(2, 3, 5);
+    // Out of the system, or switched off, they wouldn't be told of, and nobody would lock them.
+    const door = ids.get(3);
+    const removals = [
+      await second.send("PUT", `/controller/${door}/state/DISACTIVE`),
+      await second.send("DELETE", `/converter/1/controller/${door}`),
+      await second.send("POST", "/converter/1/state", { state: "DISACTIVE" }),
+      await second.send("DELETE", "/converter/1"),
+    ];
+    expect(removals.map(({ status }) => status)).toEqual([423, 423, 423, 423]);
     // Whoever is about to lock them doesn't know yet that another fire has begun.
     const end = async () => {
       const { updatedAt } = ((await second.get("/mode")).body as { data: { updatedAt: number } }).data;
@@ -111,6 +120,7 @@ describe.concurrent("a server that is killed", () => {
     await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(0)));
     site.controller(2).fire(false);
     await evacuated();
+    expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
   });
 
   test("right after the end of a fire still brings that to every door", async ({ onTestFinished }) => {

@@ -294,6 +294,11 @@ export class ConvertorClass {
     return ok("Set mode value successfull", mode);
   }
 
+  /** Some of its doors are still open since a fire. Once it is off, nobody can tell them that it is over. */
+  get hasOpenDoors(): boolean {
+    return [...this.controllersManager.listMap.values()].some(({ isLeftOpen }) => isLeftOpen);
+  }
+
   /**
    * Why operators can't command a controller now. To open its door would end its evacuation, and leave the door
    * locked afterwards.

@@ -6,6 +6,7 @@ import {
   updateModeTimeZones,
 } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
+import { lockedByFire } from "../core/fireModeLock.ts";
 import { isOk } from "../utils/response.ts";
 import { listedController } from "./devices/listedController.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
@@ -192,6 +193,7 @@ router.put(
   "/controller/:id/state/:state",
   route(CONTROLLER_ROUTE, "CONTROLLER_SWITCH_STATE", "always", (request) =>
     onSwitchedController(request, async ({ controller }) => {
+      if (controller.isLeftOpen) return lockedByFire("PUT", request.path);
       const { state } = request.params;
       const { status } = await controller.switchState(state);
       const serial = { "CONTROLLER S/N": controller.props.serial };

@@ -1,4 +1,5 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
+import { lockedByFire } from "../core/fireModeLock.ts";
 import { setting } from "../core/settings.ts";
 import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
@@ -81,6 +82,8 @@ router.delete(
     const converter = pooledConverter(request, request.params.convId);
     if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
     const id = idOf(request.params.cntrlId);
+    if (converter.controllersManager.listMap.get(id ?? 0)?.isLeftOpen)
+      return lockedByFire("DELETE", request.path);
     const serials = labelled({
       "CONVERTER S/N": converter.props.serial,
       "CONTROLLER S/N": await serialOf(id),

@@ -1,5 +1,6 @@
 import type { Request } from "express";
 import type { ConverterEntry } from "../core/deviceManager.ts";
+import { lockedByFire } from "../core/fireModeLock.ts";
 import { __ResponseAction } from "../core/global.ts";
 import { Replacements } from "../core/replacements.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
@@ -159,6 +160,7 @@ router.post(
     const { state } = recordOf(request.body, { state: text }, "CONVERTER_STATE_SET_ERROR_INVALID_DATA");
     const converter = pooledConverter(request, request.params.id);
     if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
+    if (converter.hasOpenDoors) return lockedByFire("POST", request.path);
     const set = await converter.setState(state);
     if (!isOk(set)) return { key: "CONVERTER_STATE_SET_ERROR", details: labelled(reasonOf(set)) };
     const serial = labelled({ "CONVERTER S/N": converter.props.serial });
@@ -170,6 +172,7 @@ router.delete(
   "/converter/:id",
   route(CONVERTER_ROUTE, "CONVERTER_DELETE", "always", async (request) => {
     const id = idOf(request.params.id);
+    if (pooledConverter(request, id)?.hasOpenDoors) return lockedByFire("DELETE", request.path);
     const stored = await models.Converter.getProps(id);
     // The label has always been written so.
     const serial = { "CONVERETR S/N": isOk(stored) ? stored.data.serial : null };

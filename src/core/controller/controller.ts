@@ -191,6 +191,12 @@ export class Controller {
     return this.services.models.Evacuation.isOver(this.props.device);
   }
 
+  /** It is there, and has yet to hear that a fire is over. */
+  get isLeftOpen(): boolean {
+    const { fireOffPending, fireState, isCommandedOpen, status } = this;
+    return status === ControllerConnSt.ONLINE && (fireOffPending || (isCommandedOpen && fireState === 1));
+  }
+
   /** Where it is on the bus, or was before the line was lost. Until a scan finds it, another device may sit there. */
   get lastAddress(): number | null {
     return this.props.idOnBus ?? this.formerAddress;
