@@ -176,6 +176,22 @@ test("screens lose the connection while people pass of whom nobody learns", asyn
   service.stop();
 });
 
+test("a screen that gives no sign of life any more is let go", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { service, address } = await start(noModels);
+  const sleeping = new WebSocket(`ws://${address}`, { autoPong: false });
+  await once(sleeping, "open");
+  const awake = await open(`ws://${address}`);
+  for (let time = 0; time < 2; time++) {
+    vi.advanceTimersByTime(30_000);
+    await awake.say("upd_filter");
+  }
+  await vi.waitFor(() => expect(service.connPool.size).toBe(1));
+  expect(awake.socket.readyState).toBe(WebSocket.OPEN);
+  service.stop();
+  vi.useRealTimers();
+});
+
 test.each(["no JSON", "7", "null", '{"cmd":"stop"}'])("%s closes the connection", async (message) => {
   const { service, address } = await start(noModels);
   const [other, screen] = [await open(`ws://${address}`), await open(`ws://${address}`)];

@@ -4,18 +4,28 @@ import { log } from "./log.ts";
 
 const MESSAGE_CMD = { START: "start", STOP: "stop", UPD_FILTER: "upd_filter" };
 
+const SIGN_OF_LIFE_MS = 30_000;
+
 /** One open screen: what it asks to see. */
 export class FVProcessorClass {
   private filter: Filter = everything;
   private isStarted = false;
+  private isAlive = true;
 
   constructor(
     private readonly socket: WebSocket,
     private readonly id: string,
     onClose: () => void,
   ) {
+    const asking = setInterval(() => this.askForLife(), SIGN_OF_LIFE_MS);
     socket.on("message", (message) => this.messageHandler(String(message)));
-    socket.on("close", onClose);
+    socket.on("pong", () => {
+      this.isAlive = true;
+    });
+    socket.on("close", () => {
+      clearInterval(asking);
+      onClose();
+    });
     // The end of the connection follows.
     socket.on("error", (error) =>
       log.console("SOCKET", "FOTOVERIFICATION_RECIVE_ERROR", ` ID: [${this.id}] ERROR: [${error}]`),
@@ -33,6 +43,16 @@ export class FVProcessorClass {
   destroy(): void {
     this.isStarted = false;
     this.socket.close();
+  }
+
+  /**
+   * A computer that sleeps or has lost its network closes nothing. What it doesn't take any more would wait for it here all
+   * night.
+   */
+  private askForLife(): void {
+    if (this.isAlive) this.socket.ping();
+    else this.socket.terminate();
+    this.isAlive = false;
   }
 
   private messageHandler(text: string): void {
