@@ -602,9 +602,10 @@ onBothEngines((database) => {
     await waitForStatus("ONLINE");
     const { port } = site;
     await site.stop();
+    await waitUntil(() => expect(converter.status).toBe("DISCONNECTED"));
     const [first, ...others] = mixedControllers(4);
     site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
-    skip(1001);
+    skip(31_000);
     await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
     converter.setInternalMode("FIRE");
     await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(true), 5000);
