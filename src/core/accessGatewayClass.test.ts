@@ -254,6 +254,9 @@ onBothEngines((database) => {
       (await recordsOf(...events)).filter(({ type }) => type === 8).map(({ employeeId }) => employeeId);
     expect(await holders(button, passed)).toEqual([null, null]);
     expect(await holders(opened, passed)).toEqual([1, 1]);
+    // Since the button was pressed the clocks were set back.
+    const later = { time: time + 3_600_000 };
+    expect(await holders({ ...button, ...later }, opened, passed)).toEqual([1, 1]);
   });
 
   test("events whose card wasn't read are counted, and told of once a minute", async () => {

@@ -56,6 +56,8 @@ export class AccessGateWayClass {
   private ticksToRest = 0;
   private lastWaitingId = 0;
   private timer: NodeJS.Timeout | undefined;
+  /** What the last record of each controller tells, as far as we have written one. */
+  private readonly lastTypes = new Map<number, number>();
   private readonly codeless = new CodelessEvents();
   private readonly workflow: AccessWorkflow;
 
@@ -112,6 +114,7 @@ export class AccessGateWayClass {
 
   private async begin(): Promise<BasicResponse> {
     this.userMap.clear();
+    this.lastTypes.clear();
     this.eventQueue.clear();
     this.unstored.delete(this);
     const loaded = await attempt(async () => {
@@ -225,6 +228,8 @@ export class AccessGateWayClass {
   }
 
   private async isOpenedWithoutCard(controllerId: number): Promise<boolean> {
+    const known = this.lastTypes.get(controllerId);
+    if (known !== undefined) return isCardless(known);
     const last = await this.models.AccessGateWayEvent.getLastEventByController(controllerId);
     return isOk(last) && isCardless(last.data.type);
   }
@@ -241,7 +246,7 @@ export class AccessGateWayClass {
     const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
     if (refusal && !isUnlocked) return this.forget(waitingId);
 
-    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), waitingId);
+    const written = await this.record(event, presented);
     if (!isOk(written)) {
       log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
     } else if (presented.emploeeProps && isUnlocked) {
@@ -253,12 +258,18 @@ export class AccessGateWayClass {
   private async eventEnvokedWithotWorkerHandler(event: IncomingEvent): Promise<BasicResponse> {
     progress("QUEUE_HANDLER_WITHOUT_WORKER");
     const presented = await findCard(this.models, event, description(event));
-    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), event.waitingId);
+    const written = await this.record(event, presented);
     if (isOk(written)) log.trace(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_OK", () => description(event));
     else {
       const details = ` ID: [${event.cntrlId}] MESSAGE: [${written.message}] `;
       log.console(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_ERROR", details);
     }
+    return written;
+  }
+
+  private async record(event: IncomingEvent, presented: Presented): Promise<BasicResponse<LastAccess[]>> {
+    const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), event.waitingId);
+    if (isOk(written) && written.data.length > 0) this.lastTypes.set(event.cntrlId, event.type.code);
     return written;
   }
 

@@ -2,12 +2,10 @@ import { mkdirSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import type { ControllerEventRow } from "../models/controllerEvent.ts";
 import type { Models } from "../models/registry.ts";
 import { writeDatedFile } from "../utils/datedFile.ts";
 import { runtimeDir } from "../utils/runtimeDir.ts";
 import { unhurried } from "../utils/unhurried.ts";
-import type { IncomingEvent } from "./accessGatewayClass.ts";
 import { modelOf, tableImport } from "./exchange/tables.ts";
 import { Refusal } from "./outcome.ts";
 
@@ -33,7 +31,6 @@ export async function dumpDatabase(models: Models): Promise<string> {
 
 async function writeTables(models: Models, file: FileHandle): Promise<void> {
   const write = (text: string) => file.appendFile(text);
-  const waiting = await findWaiting(models);
   let separator = "{";
   for (const name of tableImport) {
     await write(`${separator}"${name}":[`);
@@ -43,7 +40,6 @@ async function writeTables(models: Models, file: FileHandle): Promise<void> {
       await nextRound();
       let list = "";
       for await (const row of unhurried(rows)) {
-        if (name === "ControllerEvent" && waiting.has(placeOf(row as ControllerEventRow))) continue;
         list += isFirst ? JSON.stringify(row) : `,${JSON.stringify(row)}`;
         isFirst = false;
       }
@@ -53,15 +49,4 @@ async function writeTables(models: Models, file: FileHandle): Promise<void> {
     separator = ",";
   }
   await write("}");
-}
-
-/** Events whose passages aren't recorded yet. They stay out, so that after a load their controllers tell of them again. */
-async function findWaiting({ WaitingAccessEvent }: Models): Promise<ReadonlySet<string>> {
-  const rows = await WaitingAccessEvent.table.findAll();
-  const events = rows.map(({ event }) => event as IncomingEvent & { addrInBank: number });
-  return new Set(events.map((event) => placeOf({ ...event, controller_id: event.cntrlId })));
-}
-
-function placeOf(event: Pick<ControllerEventRow, "addrInBank" | "controller_id" | "time">): string {
-  return [event.controller_id, event.addrInBank, event.time].join();
 }

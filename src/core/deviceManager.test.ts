@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { ConnectionError } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { startSite } from "../../simulator/index.ts";
+import { type ControllerOptions, mixedControllers, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
 import { dataOf } from "../../test/support/results.ts";
 import type { Models } from "../models/registry.ts";
@@ -10,6 +10,7 @@ import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { type ConverterFields, ConvertorClass, type LineRecord } from "./converterClass.ts";
 import { log } from "./deviceManager/log.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
+import { ControllerTypeNum } from "./vantelTypes.ts";
 
 // The driver reads it when it is loaded.
 vi.hoisted(() => {
@@ -241,5 +242,29 @@ onBothEngines((database) => {
     await manager.createConverter({ ...tcp, port: 2 });
     expect(members().map(({ internalMode }) => internalMode)).toEqual(["FIRE", "FIRE"]);
     expect(manager.setMode("NORMAL")).toMatchObject({ status: "OK" });
+  });
+
+  test("a controller that hangs on the bus of another converter by now opens its door in a fire, too", async () => {
+    const [stayed, moved] = mixedControllers(2) as [ControllerOptions, ControllerOptions];
+    const sites = [
+      await startSite({ serial: 1, controllers: [stayed] }),
+      await startSite({ serial: 2, controllers: [moved] }),
+    ];
+    const [first] = await store(
+      ...sites.map(({ port }, index) => ({ ...tcp, port, serial: `0000${index + 1}` })),
+    );
+    const doors = sites.flatMap(({ controllers }) => controllers);
+    for (const { address, serial, type } of doors)
+      await models.Controller.add({ idOnBus: address, serial, type: ControllerTypeNum[type] }, first?.id);
+    await manager.init();
+    const listed = () => members().map(({ controllersManager }) => controllersManager.listMap.size);
+    await vi.waitFor(() => expect(listed()).toEqual([2, 1]), { timeout: 10_000 });
+    for (const mode of ["FIRE", "NORMAL"]) {
+      manager.setMode(mode);
+      const isOpen = mode === "FIRE";
+      const areOpen = () => expect(doors.map(({ status }) => status.evacuation)).toEqual([isOpen, isOpen]);
+      await vi.waitFor(areOpen, { timeout: 5000 });
+    }
+    for (const site of sites) await site.stop();
   });
 });

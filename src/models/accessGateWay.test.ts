@@ -64,13 +64,13 @@ onBothEngines((database) => {
     expect(await Event.history("1", "1")).toMatchObject({ data: [{ time: 999 }] });
   });
 
-  test("an employee's last record is the one stored last, a controller's the one with the latest time", async () => {
+  test("the last record of an employee or a controller is the one stored last", async () => {
     await push({ time: 9 }, { time: null }, { time: 5 }, { time: 7, employeeId: 2 });
     expect(await Event.getLastEventByWorker([1, 2, 77])).toMatchObject({ data: [{ time: 5 }, { time: 7 }] });
     expect(await Event.getLastEventByWorker([77])).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
     await push(...Array.from({ length: 50 }, () => ({ time: 3 })));
     expect(await Event.getLastEventByWorker([1, 2])).toMatchObject({ data: [{ time: 7 }, { time: 3 }] });
-    expect(await Event.getLastEventByController(1)).toMatchObject({ data: { time: 9 } });
+    expect(await Event.getLastEventByController(1)).toMatchObject({ data: { time: 3 } });
     expect(await Event.getLastEventByController(77)).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
   });
 

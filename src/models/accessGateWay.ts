@@ -142,10 +142,11 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** It is the one stored last, too: clocks are set back, and a journal can be read again from long ago. */
   getLastEventByController(controllerId: number): Promise<BasicResponse<AccessGateWayEventRow>> {
     return attempt(async () => {
-      const where = { cntrlId: controllerId, time: { [Op.ne]: null } };
-      const newest = await this.table.findOne(where, [["time", "DESC"]]);
+      const [group] = await this.table.groups(["cntrlId"], { cntrlId: controllerId });
+      const newest = await this.table.findById(group?.lastId);
       return newest ? ok(pulled, newest) : failure("ERROR_NOT_FOUND", pulled, {});
     });
   }

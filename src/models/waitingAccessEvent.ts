@@ -1,5 +1,5 @@
 import { json, primaryKey } from "./database/columns.ts";
-import { Model } from "./database/model.ts";
+import { ExchangeableModel } from "./database/model.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
@@ -9,6 +9,6 @@ const columns = {
 };
 
 /** What the controllers have told and the access journal doesn't have yet. It outlives the end of the server. */
-export class WaitingAccessEvent extends Model<typeof columns> {
+export class WaitingAccessEvent extends ExchangeableModel<typeof columns> {
   static readonly definition = defineTable("WaitingAccessEvents", columns);
 }

@@ -62,7 +62,7 @@ describe.each([
   });
 
   test("a site arrives as it was, and goes on", async () => {
-    expect(Object.keys(dump)).toHaveLength(22);
+    expect(Object.keys(dump)).toHaveLength(23);
     await models.WaitingAccessEvent.table.insert({ event: {} });
     expect(await load(api, dump)).toMatchObject({ status: 200, messageCode: "IMPORT_DATA_OK" });
     const arrived = await dumpOf(api);
@@ -77,6 +77,23 @@ describe.each([
     const person = { fullName: "Boris", accessTypeSource: "department", isGuest: false, state: 1 };
     expect(await models.Employee.table.insert(person)).toMatchObject({ id: 2 });
     expect(readdirSync(join(dataDirectory, "import"))).toEqual([]);
+  });
+
+  test("a passage that isn't recorded yet comes along: its door counts as read up to there", async () => {
+    const event = {
+      cntrlId: 1,
+      code: "000000C2448A",
+      direction: 0,
+      time: 1_790_000_000_000,
+      type: { code: 2 },
+    };
+    const waiting = [
+      { id: 8, event },
+      { id: 7, event: { ...event, code: null } },
+    ];
+    expect(await load(api, { ...dump, WaitingAccessEvent: waiting })).toMatchObject({ status: 200 });
+    expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [{ id: 1 }], WaitingAccessEvent: waiting });
+    expect(await models.WaitingAccessEvent.table.findAll()).toMatchObject(waiting.toReversed());
   });
 
   test("people who are still coming in don't get between the rows of a load", async () => {
@@ -201,15 +218,6 @@ describe("over HTTP", () => {
     api = await serveApi();
     await insertSite(models);
     return () => api.close();
-  });
-
-  test("an event whose passage isn't recorded yet stays out: its controller tells of it again", async () => {
-    const [event] = (await dumpOf(api)).ControllerEvent ?? [];
-    const waiting = { ...event, cntrlId: event?.controller_id };
-    const { id } = await models.WaitingAccessEvent.table.insert({ event: waiting });
-    expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [] });
-    await models.WaitingAccessEvent.table.delete({ id });
-    expect(await dumpOf(api)).toMatchObject({ ControllerEvent: [event] });
   });
 
   test("whole dumps are for administrators alone", async () => {

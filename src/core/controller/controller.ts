@@ -66,7 +66,6 @@ export class Controller {
   /** Its clock: the time of day on its wall, as if that were UTC. */
   time?: {
     stamp: number;
-    iso: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
     /** When it was read, on the one clock of the server that nobody sets. */
     readAt?: number;
   };
@@ -133,6 +132,8 @@ export class Controller {
 
   /** Where it was on the bus before the line was lost. */
   private formerAddress: number | null;
+  /** Where it was when another device was found there. */
+  takenAddress: number | null = null;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
@@ -226,12 +227,14 @@ export class Controller {
   joinBus(address: number): void {
     if (this.props.idOnBus === null) this.lastFireCmdStamp = 0;
     this.missedFireCmds = 0;
+    this.takenAddress = null;
     this.props.idOnBus = address;
     this.formerAddress = address;
   }
 
   /** A scan has found another device in its place. */
   loseAddress(): void {
+    this.takenAddress = this.lastAddress;
     this.props.idOnBus = null;
     this.formerAddress = null;
   }

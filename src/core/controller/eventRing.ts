@@ -11,7 +11,7 @@ export const EVENT_SIZE = 8;
 const EVENT_DEF_CARD_CODE = "000000000000";
 
 /** How far ahead of now the time of an event may lie: a day and a minute. */
-const EVENT_FUTURE_TOLERANCE_MS = 86_460_000;
+export const EVENT_FUTURE_TOLERANCE_MS = 86_460_000;
 
 /** Records carry no year, so that one from before the turn of the year can seem to lie in the future. */
 export function fixFutureEventTime(eventTime: number, now = Date.now()): number {

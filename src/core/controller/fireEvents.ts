@@ -48,7 +48,7 @@ export interface HeardFire {
 export function lookForFires(controller: Controller, records: readonly JournalRecord[]): void {
   for (const record of records) {
     if (record.type.code === EventType.EVENT_REBOOT) handleRestart(controller);
-    if (record.type.code === EventType.EVENT_FIRE) handleFireEvent(controller, fireEvent(controller, record));
+    if (record.type.code === EventType.EVENT_FIRE) handleFireEvent(controller, fireEvent(record));
   }
 }
 
@@ -79,7 +79,7 @@ export function forgetLostFire(controller: Controller): void {
 export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
   if (last?.type.code !== EventType.EVENT_FIRE) return;
-  const fire = newFire(controller, fireEvent(controller, last));
+  const fire = newFire(controller, fireEvent(last));
   if (fire) raise(controller, fire);
 }
 
@@ -140,8 +140,8 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   else raise(controller, fire);
 }
 
-function fireEvent(controller: Controller, record: JournalRecord): FireEvent {
-  return { flags: record.flags, time: doorTimeOf(record, controller) };
+function fireEvent(record: JournalRecord): FireEvent {
+  return { flags: record.flags, time: doorTimeOf(record) };
 }
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */

@@ -83,10 +83,7 @@ onBothEngines((database) => {
     controller = new Controller({ ...row, idOnBus: DOOR, inSystem: true }, { models, accessGate }, stored);
     controller.setOnlineState();
     controller.info = { ...controller.info, ...passport() };
-    controller.time = {
-      stamp: now,
-      iso: { year: 2027, month: 4, day: 17, hours: 9, minutes: 30, seconds: 10 },
-    };
+    controller.time = { stamp: now };
   }
 
   const passport = () =>
@@ -208,14 +205,29 @@ onBothEngines((database) => {
         "03 28 02 30 00",
         "2027-03-28T02:30:00.100Z",
       ],
+      [
+        "in the first second of a month",
+        "2027-01-31T21:00:00Z",
+        "02 01 00 00 00",
+        "2027-02-01T00:00:00.100Z",
+      ],
+      [
+        "after New Year, at a door that is ahead of the server",
+        "2026-12-31T20:59:58Z",
+        "01 01 00 00 01",
+        "2027-01-01T00:00:01.100Z",
+      ],
+      [
+        "before New Year, at a door that has left it behind",
+        "2026-12-31T20:59:58Z",
+        "12 31 23 59 59",
+        "2026-12-31T23:59:59.100Z",
+      ],
       ["29 February of a leap year", "2028-03-01T00:00:00Z", "02 29 10 00 00", "2028-02-29T10:00:00.100Z"],
     ])("%s", async (_, clock, time, expected) => {
       await open();
       vi.spyOn(Date, "now").mockReturnValue(Date.parse(clock));
-      const zone = controller.props.utcTimeZone;
-      await zone.sync(18);
-      const door = new Date(Date.parse(clock) + (zone.GMTOffset ?? 0));
-      Object.assign(controller.time?.iso ?? {}, { month: door.getUTCMonth() });
+      await controller.props.utcTimeZone.sync(18);
       record(`0C 0000 ${time}`);
       await read();
       expect(new Date(pushed[0]?.time ?? 0).toISOString()).toBe(new Date(expected).toISOString());

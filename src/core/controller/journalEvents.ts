@@ -5,7 +5,7 @@ import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
-import { fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
+import { EVENT_FUTURE_TOLERANCE_MS, fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
 import type { PreparedEvent } from "./journalStore.ts";
 import { log } from "./log.ts";
 import { readMemory, SETTINGS_BLOCK } from "./memory.ts";
@@ -67,7 +67,7 @@ function dateRecords(controller: Controller, records: readonly JournalRecord[]) 
   let waiting = controller.pendingKeyNumberEvent;
   let last = controller.lastEventTime;
   for (const record of records) {
-    const second = doorTimeOf(record, controller);
+    const second = doorTimeOf(record);
     if (second === undefined) {
       if (waiting) dated.push({ ...waiting, epochTime: serverTime(controller, waiting, offset) });
       waiting = record;
@@ -82,13 +82,15 @@ function dateRecords(controller: Controller, records: readonly JournalRecord[]) 
   return { dated, waiting, last };
 }
 
-/** The second of a record on the door's clock. It has no year, and a card number has no time at all. */
-export function doorTimeOf({ time }: JournalRecord, { props, time: clock }: Controller): number | undefined {
+/**
+ * The second of a record on the door's clock. A card number has none. A record has no year, so that it is of the latest one
+ * that it can be of: neither clock may decide, since each can still be in the month or the year before.
+ */
+export function doorTimeOf({ time }: JournalRecord): number | undefined {
   if (!time) return undefined;
   const { month, day, hours, minutes, seconds } = time;
-  const year = new Date(Date.now() + (props.utcTimeZone.GMTOffset ?? 0)).getUTCFullYear();
-  const isOfLastYear = clock !== undefined && month > clock.iso.month;
-  return fixFutureEventTime(Date.UTC(isOfLastYear ? year - 1 : year, month, day, hours, minutes, seconds));
+  const latestYear = new Date(Date.now() + EVENT_FUTURE_TOLERANCE_MS).getUTCFullYear();
+  return fixFutureEventTime(Date.UTC(latestYear, month, day, hours, minutes, seconds));
 }
 
 function serverTime({ props }: Controller, { type }: JournalRecord, offset: number | undefined): number {
@@ -145,7 +147,7 @@ class PresentedCards {
 /** What tells a record from a later one in its cell. */
 export function knownEvent(record: JournalRecord, controller: Controller): KnownEvent {
   const { addrInBank, type } = record;
-  const time = doorTimeOf(record, controller);
+  const time = doorTimeOf(record);
   return { addrInBank, type_num: type.code, time, code: cardNumber(record, controller) };
 }
 

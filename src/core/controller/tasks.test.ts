@@ -120,7 +120,7 @@ describe("the clock", () => {
   ])("%s ms off is written %s times", async (difference, times) => {
     const controller = controllerOf("W-2T Net");
     await controller.props.timeZoneCheck();
-    controller.time = { stamp: NOW + 3 * HOUR + difference, iso: {} as never };
+    controller.time = { stamp: NOW + 3 * HOUR + difference };
     const line = lineAnswering(DONE);
     await syncTimeThread(controller, busOf(line));
     expect(line.requests).toHaveLength(times);

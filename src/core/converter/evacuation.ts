@@ -31,9 +31,12 @@ export function isLineAwaited({ controllersManager, internalMode }: ConvertorCla
   return [...controllersManager.listMap.values()].some((one) => one.fireOffPending && isTold(one, false));
 }
 
-/** Of the end also those hear that were switched off or taken out of the system before it, or have come in a door's place. */
-function isTold({ props }: Controller, isFire: boolean): boolean {
-  return !isFire || (props.inSystem && props.state === ControllerStates.ACTIVE);
+/**
+ * A controller of the system can hang on another bus by now, where it was only found. Of the end also those hear that were
+ * switched off or taken out of the system before it, or have come in a door's place.
+ */
+function isTold({ isCommandedOpen, props }: Controller, isFire: boolean): boolean {
+  return !isFire || (props.inSystem ? props.state === ControllerStates.ACTIVE : isCommandedOpen);
 }
 
 function waitsLonger(one: Controller, other: Controller): boolean {

@@ -87,7 +87,7 @@ export async function syncFireMode(
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  if (controller.props.inSystem) wishForFireMode(converter, controller);
+  wishForFireMode(converter, controller);
   const { status } = await syncFireModeTask(controller, bus);
   log.trace(
     SUB_MODULE,
@@ -119,7 +119,10 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
 
 /** The stored wish may be an old one: it follows the converter before each use. */
 function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller): void {
-  log.watch(SUB_MODULE, props.updateModes({ fireMode: internalMode === ConverteMode.FIRE }));
+  const fireMode = internalMode === ConverteMode.FIRE;
+  if (props.inSystem) log.watch(SUB_MODULE, props.updateModes({ fireMode }));
+  // One that was only found has no row.
+  else props.modes.update({ fireMode });
 }
 
 function serials(converter: { serial?: string }, { props }: Controller): string {

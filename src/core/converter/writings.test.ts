@@ -163,6 +163,26 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
+  test("a card that changes just as the queue of its door is read reaches the door all the same", async () => {
+    await drive({});
+    const [card] = await cards(1);
+    if (!card) throw new Error("No cards");
+    const { id } = door(4682).props;
+    const { table } = database.models.ControllerAction;
+    const findAll = table.findAll.bind(table);
+    vi.spyOn(table, "findAll").mockImplementationOnce(async (...query) => {
+      const waiting = await findAll(...query);
+      // Whoever stores it now has time to do so.
+      await Promise.race([
+        requests.invokeSmartSyncIdentifiers(new Map([[id, [{ idClass: card }]]])),
+        delay(200),
+      ]);
+      return waiting;
+    });
+    await restart();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(card)), 5000);
+  });
+
   test("a changed card is there at once, and gone as soon, also behind a controller that refuses it", async () => {
     await drive({});
     const [card, other] = await cards(2);

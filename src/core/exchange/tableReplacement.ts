@@ -56,7 +56,7 @@ export class TableReplacement {
       await ControllerAction.table.delete();
       await ControllerMemory.table.delete();
     }
-    // The read pointers that come with the controllers have these events read again.
+    // The read pointers that come with the controllers have these events read again, or the dump brings them.
     if (hasControllers) await WaitingAccessEvent.table.delete();
   }
 

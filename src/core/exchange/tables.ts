@@ -26,6 +26,7 @@ export const tableImport = [
   "IdentifierLog",
   "UsersAuthLinks",
   "ModePeriods",
+  "WaitingAccessEvent",
 ] as const;
 
 export type ExchangedTable = (typeof tableImport)[number];
@@ -37,6 +38,7 @@ const journals: readonly ExchangedTable[] = [
   "AccessGateWayEvent",
   "EmployeeLog",
   "IdentifierLog",
+  "WaitingAccessEvent",
 ];
 
 /** Whether a table has anything to do with who may pass which door. */
