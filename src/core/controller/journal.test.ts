@@ -154,6 +154,24 @@ onBothEngines((database) => {
       },
     );
 
+    test("is its own when two people cross in the door, whoever has their cells by now", async () => {
+      await open();
+      const other = "0000001A2B3D";
+      for (const card of [CARD, other]) site.controller(DOOR).put(card);
+      site.controller(DOOR).badge(CARD, "in");
+      site.controller(DOOR).badge(other, "out");
+      record("10 00C0 at 11");
+      site.controller(DOOR).memory(0xa0, 0).fill(0xff, 0xc0);
+      await read();
+      record("22 0000 at 12", "11 00C8 at 13");
+      await read();
+      const passed = pushed.filter(({ type }) => type.code === 8);
+      expect(passed).toMatchObject([
+        { code: CARD, direction: 0 },
+        { code: other, direction: 1 },
+      ]);
+    });
+
     test("that the controller doesn't know is the last one at its reader", async () => {
       await open();
       site.controller(DOOR).badge(CARD, "out");

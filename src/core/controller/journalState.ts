@@ -22,6 +22,8 @@ export class JournalState {
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
+  /** The cards that were presented last, by their cells: soon these can hold others. */
+  readonly presented = new Map<string, string>();
   readonly store: JournalStore;
   /** What the controller itself has acknowledged last of all this. After a start we don't know. */
   toldPointer: number | undefined;
@@ -60,6 +62,7 @@ export class JournalState {
     this.wasAway = true;
     for (const read of this.unprepared) Object.assign(read, { to: pointer, pastEnd: undefined });
     this.store.add({ events: [], to: pointer, isDoubtful: false, pastEnd: undefined });
+    this.presented.clear();
     Object.assign(this.controller, {
       pendingKeyNumberEvent: null,
       lastCardCodeInBatch: null,
