@@ -110,6 +110,17 @@ onBothEngines((database) => {
     });
   });
 
+  test.each([IN, OUT])(
+    "a passage in direction %i that is read once more is known, and the way back isn't",
+    async (direction) => {
+      const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { direction });
+      const back = { ...passed, direction: 1 - direction };
+      expect(await recordsOf(passed)).toHaveLength(2);
+      await models.AccessGateWayEvent.handOver("cntrlId", 1);
+      expect(await gateway.unrecorded([passed, back])).toEqual([back]);
+    },
+  );
+
   test("a door without a pass point in use belongs to the zone of its controller", async () => {
     await setPassPoint({ state: false });
     const zone = { id: 666, rowId: null };

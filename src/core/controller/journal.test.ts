@@ -671,6 +671,24 @@ onBothEngines((database) => {
       expect(losses).toHaveLength(2);
     });
 
+    test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      const former = await models.Controller.table.findOne();
+      if (!former) throw new Error("There is no controller");
+      const passage = { number: 0x1a2b3c, direction: 0, type: 1, time: pushed[0]?.time, cntrlId: former.id };
+      await models.AccessGateWayEvent.push(passage);
+      await models.Controller.delete(former.id);
+      const { id, ...fields } = former;
+      site.controller(DOOR).badge(CARD, "out");
+      record("0C 0000 at 11");
+      await load(await models.Controller.table.insert({ ...fields, readEventPointer: null }));
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([29, 1, 29, 1, 6]);
+      expect(pushed.map(({ type }) => type.code)).toEqual([1, 6]);
+    });
+
     test("is the oldest record after a load that doesn't know it", async () => {
       await open();
       record("0C 0000 at 10", "0C 0000 at 11", "0C 0000 at 12");
