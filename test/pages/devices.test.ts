@@ -296,6 +296,19 @@ describe("the card of a controller", () => {
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
+  test("tells what is so now, and leaves alone what is typed", async () => {
+    let list = replies["GET /controllers"];
+    await open({ ...replies, "GET /controllers": () => list });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    await textbox("Description").fill("Back door");
+    list = tableOf([controllerRecord(1, { cardsMemorySize: 512, cardsQty: 77 })]);
+    await page.clock.runFor(3000);
+    await page.getByText("512 / 77").waitFor();
+    expect(await textbox("Description").inputValue()).toBe("Back door");
+  });
+
   test("asks again for the lock times without a message for each time", async () => {
     let parameters: object = answer(controllerRecord(1));
     const asked = { times: 0 };

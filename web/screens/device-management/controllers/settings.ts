@@ -29,11 +29,14 @@ export function hasFreshLockTimes({ lockTimeParams, lockTimeParamsStale }: Contr
   return lockTimeParams !== undefined && !lockTimeParamsStale;
 }
 
-/** One line for each setting. What can be changed keeps what was typed, however often the rest is drawn anew. */
+/**
+ * One line for each setting. What can be changed keeps what was typed, however often the rest is drawn anew with what the
+ * list says now.
+ */
 export function settingsFields(parameters: ControllerParameters, now: ControllerRecord) {
   const { controllers, name, status, state, deviceTime, timezone, converter, desc } = LANG_FILE;
-  const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, lastConnected } = parameters;
-  const { subFlags, modes, time, lockTimeParams } = parameters;
+  const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, time, lastConnected } = now;
+  const { subFlags, modes, lockTimeParams } = parameters;
   const areTimesFresh = hasFreshLockTimes(parameters);
   const canSwitch = now.status === "ONLINE";
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
