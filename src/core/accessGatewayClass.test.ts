@@ -197,6 +197,11 @@ onBothEngines((database) => {
       expect(await recordsOf(refused)).toMatchObject([{ employeeId: 1 }]);
     });
 
+    test("a moment before it was presented is the new holder's, though the clock of the door is behind", async () => {
+      await tell([50, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1], [0.1, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST]);
+      expect(await passed(0.2)).toBe(GUEST);
+    });
+
     test("isn't taken from the next guest, nor from the same one who has got it again", async () => {
       const isOn = async () => (await models.Identifier.table.findById(card.id))?.active === 1;
       await tell(
