@@ -348,8 +348,13 @@ onBothEngines((database) => {
     });
 
     test("for its own sake doesn't hold up those behind it", async () => {
-      const lost = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
+      const lost = event("EVENT_DOOR_OPENED", { type: { code: null as never } });
       expect(await recordsOf(lost, unlocked)).toHaveLength(2);
+    });
+
+    test("with its controller, since that was deleted meanwhile, is recorded without it", async () => {
+      const orphan = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
+      expect(await recordsOf(orphan)).toMatchObject([{ employeeId: 1, time, cntrlId: null, entityId: null }]);
     });
   });
 
