@@ -597,6 +597,22 @@ onBothEngines((database) => {
     expect(door(4682).props.idOnBus).toBeNull();
   });
 
+  test("such a device is evacuated also when it was there before the fire, and nobody has added it yet", async () => {
+    await drive();
+    await waitForStatus("ONLINE");
+    const { port } = site;
+    await site.stop();
+    await waitUntil(() => expect(converter.status).toBe("DISCONNECTED"));
+    const [first, ...others] = mixedControllers(4);
+    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    skip(31_000);
+    await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
+    converter.setInternalMode("FIRE");
+    await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(true), 5000);
+    endFire();
+    await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(false), 5000);
+  });
+
   test("such a device hears of the end also when that comes before its passport", async () => {
     await drive();
     await waitForStatus("ONLINE");

@@ -288,10 +288,21 @@ export class ConvertorClass {
       const fireOnPending = mode === ConverteMode.FIRE;
       for (const controller of controllers)
         Object.assign(controller, { fireOnPending, lastFireCmdStamp: 0, missedFireCmds: 0 });
+      if (fireOnPending) this.services.models.Evacuation.begin(this.findStandIns());
       this.internalMode = mode;
       this.queue.refuse(({ fireLock }) => (fireLock ? this.checkFireLock() : undefined));
     }
     return ok("Set mode value successfull", mode);
+  }
+
+  /** The devices that nobody has added yet, but that were found where a door of the system had its own. */
+  private findStandIns(): string[] {
+    const controllers = [...this.controllersManager.listMap.values()];
+    const isMissing = ({ props }: Controller) => props.inSystem && props.state === "ACTIVE";
+    const taken = new Set(controllers.filter(isMissing).flatMap(({ takenAddress }) => takenAddress ?? []));
+    return controllers
+      .filter(({ props }) => !props.inSystem && taken.has(props.idOnBus ?? 0))
+      .map(({ props }) => props.device);
   }
 
   /** Some of its doors are still open since a fire. Once it is off, nobody can tell them that it is over. */

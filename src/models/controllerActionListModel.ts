@@ -1,6 +1,7 @@
 import { DataTypes } from "sequelize";
 import { groupBy } from "../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
+import { SharedTurns } from "../utils/sharedTurns.ts";
 import { date, json, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -41,6 +42,12 @@ interface Change {
 /** Changes of cards that wait to be written into controllers, at most one for a card and a controller. */
 export class ControllerAction extends Model<Columns> {
   static readonly definition = defineTable("ControllerActions", columns, ["controllerId", "identifierId"]);
+
+  /**
+   * A controller that is loaded reads alone what waits for it. What somebody hands over meanwhile would be stored, and never
+   * reach it.
+   */
+  readonly handovers = new SharedTurns();
 
   /**
    * Queues changes of cards for one controller, the latest change of each: it takes the place of what waited for its card.

@@ -5,7 +5,7 @@ import { CardMemory } from "./cardMemory.ts";
 import { BLOCK, CardSlots } from "./cardSlots.ts";
 import type { Card } from "./cardWork.ts";
 import { findLocked } from "./lockedEmployees.ts";
-import { isRemoval } from "./pendingCards.ts";
+import { isRemoval, isRevocation } from "./pendingCards.ts";
 import type { Bus, Controller } from "./types.ts";
 
 /** What became of a card. What the controller has refused is "unwritten" or "undeleted"; "homeless" has no free cell. */
@@ -19,7 +19,10 @@ interface Progress<Entry> {
   settle(entry: Entry, fate: CardFate, result: BasicResponse): void;
 }
 
-/** Takes cards out of a controller, and then writes others: into their cells, or the newest into the first free one. */
+/**
+ * Takes cards out of a controller, and then writes others, first those that open nothing: into their cells, or the newest
+ * into the first free one.
+ */
 export async function updateCards<Entry extends { idClass: Card }>(
   controller: Controller,
   bus: Bus,
@@ -47,7 +50,8 @@ export async function updateCards<Entry extends { idClass: Card }>(
   const wanted = entries.filter((entry) => !out.has(entry));
   const known = wanted.filter(({ idClass }) => slots.has(idClass));
   const newcomers = wanted.filter(({ idClass }) => !slots.has(idClass)).reverse();
-  const order = [...known, ...newcomers];
+  const inTurn = [...known, ...newcomers];
+  const order = [...inTurn.filter(isRevocation), ...inTurn.filter((entry) => !isRevocation(entry))];
   for (let start = 0; start < order.length; start += BLOCK) {
     const block = order.slice(start, start + BLOCK);
     const homeless = new Set(await slots.reserve(block.map(({ idClass }) => idClass)));

@@ -4,8 +4,8 @@ import type { MessageKey } from "../systemLogMessage.ts";
 import { type CardFate, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
-import { isRemoval, type PendingAction } from "./pendingCards.ts";
-import { hasRemovals, reportRemovals } from "./removals.ts";
+import { isRevocation, type PendingAction } from "./pendingCards.ts";
+import { reportRemovals } from "./removals.ts";
 import { CORE, writeSmartSyncLog, writeSyncLog } from "./syncLog.ts";
 import type { Bus, Controller } from "./types.ts";
 
@@ -23,17 +23,17 @@ export async function invokeSmartSyncIdentifiers(
   actions: readonly CardAction[],
 ): Promise<void> {
   const { fullWrite, resources, status } = controller;
-  for (const { idClass } of actions.filter(isRemoval)) fullWrite?.passOver(idClass.props.id);
+  for (const { idClass } of actions.filter(isRevocation)) fullWrite?.passOver(idClass.props.id);
   await resources.identifiersActionsList.pushBatch(actions);
   if (status !== "ONLINE") writeSyncLog(controller, "DEFERRED", { identifiers: actions.length }, CORE);
 }
 
 /**
- * Carries out the changes of cards that wait. While all cards are being written it only takes cards out, and the rest
- * waits for the end of that.
+ * Carries out the changes of cards that wait. While all cards are being written only those that open nothing any more get
+ * in between, and the rest waits for the end of that.
  */
 export async function smartSyncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { identifiersActionsList: queue, scheduleSmart } = controller.resources;
+  const { deleteIdentifier, identifiersActionsList: queue, scheduleSmart } = controller.resources;
   const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
   const done: PendingAction[] = [];
   let refusal: BasicResponse | undefined;
@@ -52,11 +52,11 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   log.console(SUB_MODULE, "SMART_SYNC_IDENTIFIERS_START_INFO", serial);
   const updated = await attempt(async () => {
     await queue.replaceUnreadable();
-    const batch = queue.pull(controller.fullWrite ? isRemoval : () => true);
+    const batch = queue.pull(controller.fullWrite ? isRevocation : () => true);
     const isOutdated = (action: PendingAction) => queue.isOutdated(action);
     await updateCards(controller, bus, batch, {
       isOutdated,
-      mustStop: () => hasRemovals(controller),
+      mustStop: () => deleteIdentifier.isReady() || queue.hasNewRemovals(),
       settle,
     });
     return ok("Cards are up to date");

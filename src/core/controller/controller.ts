@@ -132,6 +132,8 @@ export class Controller {
 
   /** Where it was on the bus before the line was lost. */
   private formerAddress: number | null;
+  /** Where it was when another device was found there. */
+  takenAddress: number | null = null;
   private missedPolls = 0;
   private readonly timers = new Set<NodeJS.Timeout>();
 
@@ -225,12 +227,14 @@ export class Controller {
   joinBus(address: number): void {
     if (this.props.idOnBus === null) this.lastFireCmdStamp = 0;
     this.missedFireCmds = 0;
+    this.takenAddress = null;
     this.props.idOnBus = address;
     this.formerAddress = address;
   }
 
   /** A scan has found another device in its place. */
   loseAddress(): void {
+    this.takenAddress = this.lastAddress;
     this.props.idOnBus = null;
     this.formerAddress = null;
   }

@@ -67,7 +67,7 @@ export class ControllerManager {
   sync(): Promise<BasicResponse> {
     return this.inTurn(
       async () => {
-        await this.load();
+        await this.services.models.ControllerAction.handovers.alone(() => this.load());
         return ok("Sync controllers list done");
       },
       (error) => {
@@ -103,7 +103,7 @@ export class ControllerManager {
       const added = await models.Controller.add({ ...props, utcTimeZoneId, clearMemory }, this.converterId);
       if (!isOk(added)) return added;
       if (modePeriods) await models.ModePeriods.createUpdate(added.data.id, modePeriods);
-      await this.listAdded(added.data);
+      await models.ControllerAction.handovers.alone(() => this.listAdded(added.data));
       return Object.assign(added, { isNew });
     });
   }

@@ -56,9 +56,16 @@ export class IdentifiersSmartSyncStorageClass {
     return this.canReplace || this.has(() => true);
   }
 
-  /** Whether cards wait to be taken out. Nothing else goes before them. */
+  /** Whether cards wait that mustn't open the door any more. Nothing else goes before them. */
   hasRemovals(): boolean {
-    return this.has(isRemoval);
+    return this.has(isRevocation);
+  }
+
+  /** The same of those that the run that goes on hasn't taken along. */
+  hasNewRemovals(): boolean {
+    return this.has(
+      (action) => isRevocation(action) && this.underWay.get(action.idClass.props.id) !== action,
+    );
   }
 
   isAboutToWrite(cardId: number): boolean {
@@ -182,6 +189,11 @@ export async function storeCardActions(
 export function isRemoval({ idClass }: CardAction): boolean {
   const { accessRules, statusFlag } = idClass;
   return statusFlag.delete === true || accessRules.accessTypeSource === ACCESS_TYPE_SOURCE.NEVER;
+}
+
+/** Whether the door must not open for the card, be it that it's taken out or that it stays and opens nothing. */
+export function isRevocation(action: CardAction): boolean {
+  return isRemoval(action) || action.idClass.props.accessDenied;
 }
 
 function rowOf({ idClass }: CardAction) {

@@ -163,6 +163,26 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
+  test("a card that changes just as the queue of its door is read reaches the door all the same", async () => {
+    await drive({});
+    const [card] = await cards(1);
+    if (!card) throw new Error("No cards");
+    const { id } = door(4682).props;
+    const { table } = database.models.ControllerAction;
+    const findAll = table.findAll.bind(table);
+    vi.spyOn(table, "findAll").mockImplementationOnce(async (...query) => {
+      const waiting = await findAll(...query);
+      // Whoever stores it now has time to do so.
+      await Promise.race([
+        requests.invokeSmartSyncIdentifiers(new Map([[id, [{ idClass: card }]]])),
+        delay(200),
+      ]);
+      return waiting;
+    });
+    await restart();
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(card)), 5000);
+  });
+
   test("a changed card is there at once, and gone as soon, also behind a controller that refuses it", async () => {
     await drive({});
     const [card, other] = await cards(2);
@@ -232,6 +252,37 @@ onBothEngines((database) => {
       ]),
     );
   });
+
+  test.each(["all cards", "many changed cards"])(
+    "a card that is switched off while %s are being written opens the door no longer",
+    async (which) => {
+      await drive({ cells: 2048 });
+      zone = await cards(1500);
+      if (which === "all cards") push(4682);
+      else await change(4682, ...zone);
+      await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(50));
+      const [written = ""] = numbersIn(2);
+      const card = zone.find(({ props }) => props.number.string.endsWith(written));
+      if (!card) throw new Error("No card");
+      const opens = () =>
+        site
+          .controller(2)
+          .cards()
+          .some(({ access, number }) => number === written && access !== "00");
+      expect(opens()).toBe(true);
+      const { number, accessDenied, ...fields } = card.props;
+      await change(4682, new IdentifierClass({ ...fields, number: number.string, active: 0 }, EVER));
+      await waitUntil(() => expect(opens()).toBe(false));
+      expect(numbersIn(2).length).toBeLessThan(1400);
+      await waitUntil(
+        async () => expect(await database.models.ControllerAction.table.count()).toBe(0),
+        30_000,
+      );
+      await waitUntil(() => expect(door(4682).fullWrite).toBeUndefined());
+      expect(opens()).toBe(false);
+      expect(numbersIn(2).length).toBeGreaterThan(1498);
+    },
+  );
 
   test("a write that was cut off by the end of the server is made anew", async () => {
     await drive({});

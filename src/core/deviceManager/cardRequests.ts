@@ -140,7 +140,9 @@ export class CardRequests {
   ): Promise<BasicResponse<undefined>> {
     let result: BasicResponse<undefined> = ok(DONE);
     for (const [key, share] of shares) {
-      const handed = await attempt(async () => ok(DONE, await handOver(key, share)));
+      const handed = await attempt(() =>
+        this.models.ControllerAction.handovers.together(async () => ok(DONE, await handOver(key, share))),
+      );
       if (isOk(handed)) continue;
       log.reportFault(step, handed);
       result = handed as BasicResponse<never>;
