@@ -6,6 +6,7 @@ import { CodelessEvents } from "./accessGateway/codeless.ts";
 import { AGWEventGeneratorClass } from "./accessGateway/eventGenerator.ts";
 import { instantOf } from "./accessGateway/instant.ts";
 import { log } from "./accessGateway/log.ts";
+import { unrecorded } from "./accessGateway/recorded.ts";
 import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./accessGateway/types.ts";
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
 import { isCardless, needsHolder } from "./eventTypes.ts";
@@ -93,6 +94,11 @@ export class AccessGateWayClass {
     const rows = waiting.map(({ waitingId, ...event }) => ({ id: waitingId, event }));
     await this.models.WaitingAccessEvent.table.insertAll(rows);
     return waiting;
+  }
+
+  /** Those events of one controller that the access journal doesn't have from an earlier reading. */
+  unrecorded<Event extends IncomingEvent>(events: readonly Event[]): Promise<Event[]> {
+    return unrecorded(this.models, events);
   }
 
   /** Whether people pass whom nobody learns of yet, since the tables take no records. */

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { dataOf } from "../../test/support/results.ts";
@@ -432,6 +433,24 @@ onBothEngines((database) => {
       expect(access.entitiesMap.size).toBe(3);
       expect(await listOf(1)).toEqual([[card, "ever"]]);
     });
+  });
+
+  test("doors that are just being loaded are asked for all their cards afterwards", async () => {
+    const push = vi.spyOn(devices.cards, "invokePushIdentifiersToControllers");
+    let end = () => {};
+    const isLoaded = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const load = models.ControllerAction.handovers.alone(async () => {
+      await isLoaded;
+      expect(await models.RequestedCardWrite.table.count()).toBe(0);
+    });
+    const asked = access.syncIdentifiers({ mode: "MANUAL", user: "ann" });
+    await delay(50);
+    end();
+    await load;
+    expect(await asked).toMatchObject({ status: "OK" });
+    expect(push).toHaveBeenCalledOnce();
   });
 
   test("the hours of a zone go to its doors, and to one that comes to it", async () => {

@@ -94,15 +94,18 @@ export class WorkersMangementHandlerClass {
    * Has these controllers, or all that serve a zone, write all their cards, as the tables have them by then. An OK means that
    * the end of the server can't lose the request. How it ends, the logs tell.
    */
-  async syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): Promise<BasicResponse> {
+  syncIdentifiers(origin: SyncOrigin, controllerIds?: readonly number[]): Promise<BasicResponse> {
     log.journal("SYNC_IDENTIFIERS", "APPLY_MAP_TO_ENTITIES_STATUS", " [START]");
-    const stored = await this.models.RequestedCardWrite.askInZones(origin, controllerIds);
-    if (!isOk(stored)) {
-      log.reportFault("SYNC_IDENTIFIERS", stored);
-      return stored;
-    }
-    this.invokeBuild();
-    return this.push(stored.data, origin);
+    const { ControllerAction, RequestedCardWrite } = this.models;
+    return ControllerAction.handovers.together(async () => {
+      const stored = await RequestedCardWrite.askInZones(origin, controllerIds);
+      if (!isOk(stored)) {
+        log.reportFault("SYNC_IDENTIFIERS", stored);
+        return stored;
+      }
+      this.invokeBuild();
+      return this.push(stored.data, origin);
+    });
   }
 
   /** Each makes its list when it begins, and begins anew while that fails. */

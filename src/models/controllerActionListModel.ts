@@ -43,7 +43,10 @@ interface Change {
 export class ControllerAction extends Model<Columns> {
   static readonly definition = defineTable("ControllerActions", columns, ["controllerId", "identifierId"]);
 
-  /** A controller reads its own alone when it is loaded. What others did meanwhile would never reach its queue. */
+  /**
+   * A controller that is loaded reads alone what waits for it. What somebody hands over meanwhile would be stored, and never
+   * reach it.
+   */
   readonly handovers = new SharedTurns();
 
   /**

@@ -154,6 +154,24 @@ onBothEngines((database) => {
       },
     );
 
+    test("is its own when two people cross in the door, whoever has their cells by now", async () => {
+      await open();
+      const other = "0000001A2B3D";
+      for (const card of [CARD, other]) site.controller(DOOR).put(card);
+      site.controller(DOOR).badge(CARD, "in");
+      site.controller(DOOR).badge(other, "out");
+      record("10 00C0 at 11");
+      site.controller(DOOR).memory(0xa0, 0).fill(0xff, 0xc0);
+      await read();
+      record("22 0000 at 12", "11 00C8 at 13");
+      await read();
+      const passed = pushed.filter(({ type }) => type.code === 8);
+      expect(passed).toMatchObject([
+        { code: CARD, direction: 0 },
+        { code: other, direction: 1 },
+      ]);
+    });
+
     test("that the controller doesn't know is the last one at its reader", async () => {
       await open();
       site.controller(DOOR).badge(CARD, "out");
@@ -651,6 +669,24 @@ onBothEngines((database) => {
       }
       const losses = reported.filter(([, key]) => key === "CONTROLLER_PULL_EVENT_ERROR");
       expect(losses).toHaveLength(2);
+    });
+
+    test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      const former = await models.Controller.table.findOne();
+      if (!former) throw new Error("There is no controller");
+      const passage = { number: 0x1a2b3c, direction: 0, type: 1, time: pushed[0]?.time, cntrlId: former.id };
+      await models.AccessGateWayEvent.push(passage);
+      await models.Controller.delete(former.id);
+      const { id, ...fields } = former;
+      site.controller(DOOR).badge(CARD, "out");
+      record("0C 0000 at 11");
+      await load(await models.Controller.table.insert({ ...fields, readEventPointer: null }));
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([29, 1, 29, 1, 6]);
+      expect(pushed.map(({ type }) => type.code)).toEqual([1, 6]);
     });
 
     test("is the oldest record after a load that doesn't know it", async () => {
