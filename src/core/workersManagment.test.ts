@@ -8,6 +8,7 @@ import { failure } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { MakeCardList } from "./controllerClass.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
+import { EmployeesClass } from "./employeesClass.ts";
 import { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import { bringCardsToDoors } from "./workersManagment/changedCards.ts";
 import { WorkersMangementHandlerClass } from "./workersManagment.ts";
@@ -286,6 +287,17 @@ onBothEngines((database) => {
     expect(await queued()).toBeLessThan(3000);
     await settled();
     expect(await queued()).toBe(4001);
+  });
+
+  test("the card of somebody who was removed and is restored opens the doors again", async () => {
+    const { id, card } = await addPerson({ 1: "ever" });
+    await models.Employee.delete(id);
+    await models.Identifier.connectWorker(card, id);
+    await settled();
+    expect(await tasks(card)).toEqual({});
+    await new EmployeesClass(models).restoreEmployee(id, "Back again");
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
   });
 
   test("changes outlive the end of the server, and a failure of the database", async () => {
