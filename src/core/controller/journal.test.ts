@@ -1,5 +1,6 @@
 import { Op } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { readFrame } from "../../../simulator/frame.ts";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -170,6 +171,33 @@ onBothEngines((database) => {
         { code: CARD, direction: 0 },
         { code: other, direction: 1 },
       ]);
+    });
+
+    test("is asked for until the controller tells it, and no fire waits for that", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      record("10 00C0 at 11");
+      const write = bus.line.write.bind(bus.line);
+      const isOfCards = (data: string | Uint8Array) => {
+        const [bank, block] = readFrame(Buffer.from(data as Uint8Array))?.payload ?? [];
+        return bank === 0 && block === 0xa0;
+      };
+      const silence = vi
+        .spyOn(bus.line, "write")
+        .mockImplementation(async (...request) =>
+          isOfCards(request[0]) ? { status: "ERROR_TIMEOUT", message: "No answer" } : write(...request),
+        );
+      await read();
+      expect([controller.status, await journal()]).toEqual(["WAIT_REPAIR", []]);
+      site.controller(DOOR).fire(true);
+      controller.setOnlineState();
+      await read();
+      expect([controller.fireState, await journal()]).toEqual([1, []]);
+      silence.mockImplementation(write);
+      controller.setOnlineState();
+      await read();
+      expect((await journal())[0]).toEqual([8, CARD]);
+      expect(pushed).toMatchObject([{ code: CARD }]);
     });
 
     test("that the controller doesn't know is the last one at its reader", async () => {

@@ -80,7 +80,6 @@ export async function readNewEvents(
   if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
   const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
   try {
-    await prepareRead(controller, bus);
     while (left() > 0) {
       if (left() > SHORT_EVENT_READ_CELLS) await glanceAtNewest(controller, bus);
       const read = await controllerReadEvents(controller, bus, planNews(controller, end));
@@ -91,6 +90,8 @@ export async function readNewEvents(
       await prepareRead(controller, bus);
       controller.updateBusy(busy, (busy?.total ?? 0) - left());
     }
+    // An earlier run may have left some. No fire waits for their cards.
+    await prepareRead(controller, bus);
     journal.isDoubtful = false;
     return true;
   } finally {
