@@ -699,6 +699,28 @@ onBothEngines((database) => {
       expect(losses).toHaveLength(2);
     });
 
+    test("has whoever passes while the whole ring comes home only once", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      await badgeAMinuteLater(256);
+      controller.journal.wasAway = true;
+      const write = bus.line.write.bind(bus.line);
+      let exchanges = 0;
+      // The third one reads the oldest records, or what has taken their cells by then.
+      vi.spyOn(bus.line, "write").mockImplementation((...request) => {
+        if (++exchanges === 3) record("0C 0000 at 50", "0E 0000 at 51");
+        return write(...request);
+      });
+      await read();
+      await read();
+      const types = (await journal()).map(([type]) => type);
+      expect(types.filter((type) => type === 6 || type === 7)).toEqual([6, 7]);
+      record("0C 0000 at 52");
+      await read();
+      expect(pushed.filter(({ type }) => type.code === 6)).toHaveLength(2);
+    });
+
     test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {
       await open();
       site.controller(DOOR).badge(CARD, "in");
