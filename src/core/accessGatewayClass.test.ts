@@ -110,6 +110,31 @@ onBothEngines((database) => {
     });
   });
 
+  test.each([IN, OUT])(
+    "a passage in direction %i that is read once more is known, and the way back isn't",
+    async (direction) => {
+      const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { direction });
+      const back = { ...passed, direction: 1 - direction };
+      expect(await recordsOf(passed)).toHaveLength(2);
+      await models.AccessGateWayEvent.handOver("cntrlId", 1);
+      expect(await gateway.unrecorded([passed, back])).toEqual([back]);
+    },
+  );
+
+  test("somebody stays where they were seen last when an older passage is read late", async () => {
+    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
+    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
+    const seenAt = async (one: IncomingEvent) => {
+      await recordsOf(one);
+      return gateway.userMap.get(1)?.time;
+    };
+    expect(await seenAt(passage)).toBe(time + 100);
+    expect(await seenAt({ ...passage, time: time - 60_000 })).toBe(time + 100);
+    now.mockReturnValue(time - 3_600_000);
+    expect(await seenAt({ ...passage, time: time - 3_600_000 })).toBe(time - 3_599_900);
+    now.mockRestore();
+  });
+
   test("a door without a pass point in use belongs to the zone of its controller", async () => {
     await setPassPoint({ state: false });
     const zone = { id: 666, rowId: null };
@@ -184,6 +209,11 @@ onBothEngines((database) => {
         utcTimeZoneInfo: { id: 18, rowId: 18, GMTOffset: 0 },
       });
       expect(await recordsOf(refused)).toMatchObject([{ employeeId: 1 }]);
+    });
+
+    test("a moment before it was presented is the new holder's, though the clock of the door is behind", async () => {
+      await tell([50, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1], [0.1, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST]);
+      expect(await passed(0.2)).toBe(GUEST);
     });
 
     test("isn't taken from the next guest, nor from the same one who has got it again", async () => {
@@ -332,8 +362,13 @@ onBothEngines((database) => {
     });
 
     test("for its own sake doesn't hold up those behind it", async () => {
-      const lost = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
+      const lost = event("EVENT_DOOR_OPENED", { type: { code: null as never } });
       expect(await recordsOf(lost, unlocked)).toHaveLength(2);
+    });
+
+    test("with its controller, since that was deleted meanwhile, is recorded without it", async () => {
+      const orphan = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: 77 });
+      expect(await recordsOf(orphan)).toMatchObject([{ employeeId: 1, time, cntrlId: null, entityId: null }]);
     });
   });
 

@@ -163,8 +163,14 @@ export class EmployeesClass {
     return { key: "EMPLOYEE_DELETE_OK", details: about(id) };
   }
 
+  /** The doors don't know the cards that were given to somebody who was removed: a file can bring both. */
   async restoreEmployee(id: number, comment: string): Promise<Outcome> {
-    const restored = await this.models.Employee.restore(id);
+    const { Employee, Parameter, connection } = this.models;
+    const restored = await connection.save(async () => {
+      const result = await Employee.restore(id);
+      if (isOk(result)) unwrap(await Parameter.eventUpdate({ employeeId: id }));
+      return result;
+    });
     const outcome = answerTo(
       restored,
       { OK: ["EMPLOYEE_RESTORE_OK", labelled({ "EMPLOYEE ID": id, COMMENT: comment })] },

@@ -92,7 +92,8 @@ export class IdentifierClass<Fields extends Identifier = Identifier> {
     return cardLayoutOf({ flags: { isDoubleMode, isWeigandMode } }).write(this.record);
   }
 
-  private get access(): number {
+  /** The access byte. With 0 the door doesn't open for the card. */
+  get access(): number {
     if (this.props.accessDenied || this.statusFlag[BLOCKED]) return 0;
     const { accessTypeSource, activePeriodMask } = this.accessRules;
     if (accessTypeSource === ACCESS_TYPE_SOURCE.EVER) return 0xff;

@@ -8,6 +8,7 @@ import { failure } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import type { MakeCardList } from "./controllerClass.ts";
 import { VantelDeviceMangager } from "./deviceManager.ts";
+import { EmployeesClass } from "./employeesClass.ts";
 import { RewriteIdentifierClass } from "./rewriteCardClass.ts";
 import { bringCardsToDoors } from "./workersManagment/changedCards.ts";
 import { WorkersMangementHandlerClass } from "./workersManagment.ts";
@@ -259,6 +260,44 @@ onBothEngines((database) => {
     await models.Parameter.eventUpdate({ employeeId: both.id });
     await settled();
     expect(await tasks(both.card)).toEqual({ 1: "never", 2: "ever" });
+  });
+
+  test("a card that is taken away doesn't wait until the new rule of a large department is with the doors", async () => {
+    const { card } = await addPerson({ 1: "ever" });
+    await write(card, 1);
+    const person = { fullName: "Member", accessTypeSource: "department", state: 1 };
+    const members = await models.Employee.table.insertAll(Array(4000).fill(person));
+    await models.DepartmentsHasEmployee.table.insertAll(
+      members.map(({ id }) => ({ employeeId: id, departmentsId: 1 })),
+    );
+    const number = () => (++cards).toString(16).padStart(12, "0");
+    await models.Identifier.table.insertAll(
+      members.map(({ id }) => ({ number: number(), active: 1, employeeId: id })),
+    );
+    await models.Parameter.eventUpdate({ departmentId: 1 });
+    vi.advanceTimersByTime(1000);
+    const queued = () => models.ControllerAction.table.count();
+    await vi.waitFor(async () => expect(await queued()).toBeGreaterThan(0), { timeout: 10_000, interval: 5 });
+    await models.Identifier.deleteWorkerToIdentifier(card);
+    vi.advanceTimersByTime(1000);
+    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "delete" }), {
+      timeout: 10_000,
+      interval: 5,
+    });
+    expect(await queued()).toBeLessThan(3000);
+    await settled();
+    expect(await queued()).toBe(4001);
+  });
+
+  test("the card of somebody who was removed and is restored opens the doors again", async () => {
+    const { id, card } = await addPerson({ 1: "ever" });
+    await models.Employee.delete(id);
+    await models.Identifier.connectWorker(card, id);
+    await settled();
+    expect(await tasks(card)).toEqual({});
+    await new EmployeesClass(models).restoreEmployee(id, "Back again");
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "ever" });
   });
 
   test("changes outlive the end of the server, and a failure of the database", async () => {

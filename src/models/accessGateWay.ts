@@ -151,6 +151,14 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** What a controller has told of a period, and what controllers have that were deleted since. */
+  ofDoor(controllerId: number, from: number, to: number) {
+    return this.table.find({
+      columns: ["direction", "displayFlag", "number", "time", "type"],
+      where: { cntrlId: { [Op.or]: [controllerId, null] }, time: { [Op.between]: [from, to] } },
+    });
+  }
+
   /** The records of a period, in which both ends are included. An empty list filters nothing. */
   getEventByWorker(
     from: number,

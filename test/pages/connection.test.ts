@@ -34,6 +34,17 @@ test("a switch of the fire mode that nobody answers is told until somebody has r
   await page.context().close();
 });
 
+test("without a connection nobody takes the last known fire mode for that of now", async () => {
+  const page = await pages.open(DEVICES, { login: root });
+  await page.getByRole("button", { name: "Activate fire mode" }).waitFor();
+  // The list of converters notices it, and the fire mode waits with its next question.
+  await page.route(/\/(converters\?|version$)/, (route) => route.abort("connectionrefused"));
+  await page.getByRole("button", { name: "The state of fire mode is unknown" }).waitFor();
+  await page.unroute(/\/(converters\?|version$)/);
+  await page.getByRole("button", { name: "Activate fire mode" }).waitFor();
+  await page.context().close();
+});
+
 test("a page that loses the connection before it has its texts comes after all", async () => {
   const page = await pages.open("/version", { login: root });
   const answer = await holdBack(page, /\/langs\//);

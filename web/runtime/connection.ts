@@ -44,10 +44,11 @@ export function noteAnswer(): void {
   document.dispatchEvent(new Event("connection-back"));
 }
 
-/** A request got no answer. It tells of a loss unless another one was answered meanwhile. */
+/** A request got no answer. It tells of a loss, with "connection-lost", unless another one was answered meanwhile. */
 export function noteSilence(sentAt: number): void {
   if (lastAnswer > sentAt || losses.has(SERVER)) return;
   markLost(SERVER, sentAt);
+  document.dispatchEvent(new Event("connection-lost"));
   void probe();
 }
 

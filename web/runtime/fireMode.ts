@@ -46,6 +46,8 @@ export function startFireMode(): void {
     if (target instanceof HTMLDialogElement && !isOver(target, event) && isOver(button, event))
       button.click();
   });
+  // Whichever request has noticed it: the mode isn't asked for again until the server is back.
+  document.addEventListener("connection-lost", () => draw(button, undefined));
   void showMode(button);
   void new Poll(
     () => showMode(button, true),

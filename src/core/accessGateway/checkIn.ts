@@ -12,8 +12,11 @@ import type { IncomingEvent, Presented } from "./types.ts";
 const NO_CARD = /^0*$/;
 const nobody: Presented = { identId: null, emploeeProps: null };
 
-/** A card has changed hands since an event only if that is older. The clocks of the doors are no more precise. */
-const FRESH_MS = 10_000;
+/**
+ * A card has changed hands since an event only if that is older: the clock of a door may be 10 seconds behind, and its journal
+ * takes some to be read.
+ */
+const FRESH_MS = 20_000;
 
 /**
  * Finds who held a card then; `refusal` tells why there is nobody. A card that nobody knows is added, if the settings

@@ -30,9 +30,8 @@ export interface Presented {
 }
 
 /** An event on its way into the journal. */
-export interface AccessEvent
-  extends Presented,
-    Pick<IncomingEvent, "cntrlId" | "code" | "direction" | "time"> {
+export interface AccessEvent extends Presented, Pick<IncomingEvent, "code" | "direction" | "time"> {
+  cntrlId: number | null;
   type: number;
   utcTimeZoneId: number | null;
   /** The time as an instant, by which events of different doors can be compared. */

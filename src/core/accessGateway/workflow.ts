@@ -2,7 +2,7 @@ import { PAIR_TIME_OFFSET_MS } from "../../models/accessGateWay.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { PassPointRow } from "../../models/passPoints.ts";
 import type { Models } from "../../models/registry.ts";
-import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
+import { attempt, type BasicResponse, found, isOk, ok, unwrap } from "../../utils/response.ts";
 import { EventSource } from "../vantel_event_info.ts";
 import type { AGWEventGeneratorClass } from "./eventGenerator.ts";
 import { log } from "./log.ts";
@@ -25,13 +25,15 @@ export class AccessWorkflow {
         PassPoint.getByControllerId(event.cntrlId),
         Controller.getProps(event.cntrlId),
       ]);
-      const point = passPoint.status === "ERROR_NOT_FOUND" ? undefined : unwrap(passPoint);
+      const point = found(passPoint);
       if (point?.state) {
         await this.takeGuestCard(event, point);
         const written = await this.write(passage(event, point), waitingId);
         return ok("Makes pass point event done succseffully.", written);
       }
-      const written = await this.write([{ ...event, entityId: unwrap(controller).entityId }], waitingId);
+      // Of a controller that was deleted meanwhile the records stay, and name none.
+      const { id: cntrlId = null, entityId = null } = found(controller) ?? {};
+      const written = await this.write([{ ...event, cntrlId, entityId }], waitingId);
       return ok("Makes ones Access Workflow evnts done succseffully.", written);
     });
   }

@@ -1,5 +1,6 @@
 import { Op } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { readFrame } from "../../../simulator/frame.ts";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -153,6 +154,51 @@ onBothEngines((database) => {
         expect(pushed.map(({ code }) => code)).toEqual([CARD, CARD, CARD, null, null, null]);
       },
     );
+
+    test("is its own when two people cross in the door, whoever has their cells by now", async () => {
+      await open();
+      const other = "0000001A2B3D";
+      for (const card of [CARD, other]) site.controller(DOOR).put(card);
+      site.controller(DOOR).badge(CARD, "in");
+      site.controller(DOOR).badge(other, "out");
+      record("10 00C0 at 11");
+      site.controller(DOOR).memory(0xa0, 0).fill(0xff, 0xc0);
+      await read();
+      record("22 0000 at 12", "11 00C8 at 13");
+      await read();
+      const passed = pushed.filter(({ type }) => type.code === 8);
+      expect(passed).toMatchObject([
+        { code: CARD, direction: 0 },
+        { code: other, direction: 1 },
+      ]);
+    });
+
+    test("is asked for until the controller tells it, and no fire waits for that", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      record("10 00C0 at 11");
+      const write = bus.line.write.bind(bus.line);
+      const isOfCards = (data: string | Uint8Array) => {
+        const [bank, block] = readFrame(Buffer.from(data as Uint8Array))?.payload ?? [];
+        return bank === 0 && block === 0xa0;
+      };
+      const silence = vi
+        .spyOn(bus.line, "write")
+        .mockImplementation(async (...request) =>
+          isOfCards(request[0]) ? { status: "ERROR_TIMEOUT", message: "No answer" } : write(...request),
+        );
+      await read();
+      expect([controller.status, await journal()]).toEqual(["WAIT_REPAIR", []]);
+      site.controller(DOOR).fire(true);
+      controller.setOnlineState();
+      await read();
+      expect([controller.fireState, await journal()]).toEqual([1, []]);
+      silence.mockImplementation(write);
+      controller.setOnlineState();
+      await read();
+      expect((await journal())[0]).toEqual([8, CARD]);
+      expect(pushed).toMatchObject([{ code: CARD }]);
+    });
 
     test("that the controller doesn't know is the last one at its reader", async () => {
       await open();
@@ -651,6 +697,46 @@ onBothEngines((database) => {
       }
       const losses = reported.filter(([, key]) => key === "CONTROLLER_PULL_EVENT_ERROR");
       expect(losses).toHaveLength(2);
+    });
+
+    test("has whoever passes while the whole ring comes home only once", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      await badgeAMinuteLater(256);
+      controller.journal.wasAway = true;
+      const write = bus.line.write.bind(bus.line);
+      let exchanges = 0;
+      // The third one reads the oldest records, or what has taken their cells by then.
+      vi.spyOn(bus.line, "write").mockImplementation((...request) => {
+        if (++exchanges === 3) record("0C 0000 at 50", "0E 0000 at 51");
+        return write(...request);
+      });
+      await read();
+      await read();
+      const types = (await journal()).map(([type]) => type);
+      expect(types.filter((type) => type === 6 || type === 7)).toEqual([6, 7]);
+      record("0C 0000 at 52");
+      await read();
+      expect(pushed.filter(({ type }) => type.code === 6)).toHaveLength(2);
+    });
+
+    test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      const former = await models.Controller.table.findOne();
+      if (!former) throw new Error("There is no controller");
+      const passage = { number: 0x1a2b3c, direction: 0, type: 1, time: pushed[0]?.time, cntrlId: former.id };
+      await models.AccessGateWayEvent.push(passage);
+      await models.Controller.delete(former.id);
+      const { id, ...fields } = former;
+      site.controller(DOOR).badge(CARD, "out");
+      record("0C 0000 at 11");
+      await load(await models.Controller.table.insert({ ...fields, readEventPointer: null }));
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([29, 1, 29, 1, 6]);
+      expect(pushed.map(({ type }) => type.code)).toEqual([1, 6]);
     });
 
     test("is the oldest record after a load that doesn't know it", async () => {

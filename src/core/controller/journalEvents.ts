@@ -3,6 +3,7 @@ import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout
 import { namesCard } from "../eventTypes.ts";
 import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
+import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
 import { EVENT_FUTURE_TOLERANCE_MS, fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
@@ -100,9 +101,16 @@ function serverTime({ props }: Controller, { type }: JournalRecord, offset: numb
   return Date.now() + (offset ?? 0);
 }
 
-/** Finds out which card each event belongs to. The controller writes its number before the event itself. */
+/** As many people can stand at both sides of a door. */
+const MOST_PRESENTED = 16;
+
+/**
+ * Finds out which card each event belongs to. The controller writes its number before the first event of each presentation;
+ * later ones name its cell, and somebody else may have been at the other reader meanwhile.
+ */
 class PresentedCards {
   last: string | null;
+  private isNumberFresh = false;
 
   constructor(
     private readonly controller: Controller,
@@ -115,6 +123,8 @@ class PresentedCards {
     const { code } = record.type;
     const { lastReadCode } = this.controller.info;
     const card = this.last;
+    const isOwnNumber = this.isNumberFresh;
+    this.isNumberFresh = code === EventType.EVENT_KEY_NUMBER;
     if (code === EventType.EVENT_KEY_NUMBER) {
       this.last = cardNumber(record, this.controller);
       return this.last;
@@ -122,22 +132,41 @@ class PresentedCards {
     if (namesCard(code)) {
       // After the passage the card has nothing to do with the door any more.
       if (code === EventType.EVENT_ENTER_SUCCESS) this.last = null;
-      return card ?? this.readCode(record);
+      if (record.address < CARDS_BASE_ADDRESS) return card;
+      if (isOwnNumber && card) this.present(card, record);
+      return this.controller.journal.presented.get(this.cellOf(record)) ?? this.readCode(record);
     }
     this.last = null;
     if (code !== EventType.EVENT_KEY_NOT_FOUND) return null;
     return card ?? (lastReadCode ? codeText(lastReadCode) : null);
   }
 
+  private present(card: string, record: JournalRecord): void {
+    const { presented } = this.controller.journal;
+    const cell = this.cellOf(record);
+    presented.delete(cell);
+    presented.set(cell, card);
+    const [oldest = cell] = presented.keys();
+    if (presented.size > MOST_PRESENTED) presented.delete(oldest);
+  }
+
+  private cellOf(record: JournalRecord): string {
+    return `${this.bankOf(record)}:${record.address}`;
+  }
+
+  private bankOf({ source }: JournalRecord): number {
+    return this.controller.info.flags?.hasTwoBanks ? source : 0;
+  }
+
   /** Looks the card up where the controller says that it keeps it. */
-  private async readCode({ address, source }: JournalRecord): Promise<string | null> {
+  private async readCode(record: JournalRecord): Promise<string | null> {
     const { info, props } = this.controller;
-    if (address < CARDS_BASE_ADDRESS) return null;
     const { header, line } = this.bus;
     const layout = cardLayoutOf(info);
     const { cellSize } = layout;
-    const bank = info.flags?.hasTwoBanks ? source : 0;
-    const read = await readMemory(props.idOnBus, header, SETTINGS_BLOCK, bank, address, cellSize, line);
+    const place = [SETTINGS_BLOCK, this.bankOf(record), record.address, cellSize] as const;
+    // An event without its card would leave no passage.
+    const read = await insist(this.controller, () => readMemory(props.idOnBus, header, ...place, line));
     const cell = isOk(read) ? answerOf(read.data) : new Uint8Array();
     if (cell.length < cellSize || isEmptyCardCell(cell)) return null;
     return codeInJournal(layout.read(cell).code, layout);

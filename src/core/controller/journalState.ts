@@ -15,13 +15,17 @@ export class JournalState {
   /** When the last visit began that has read all there was, by the clock that nobody sets. */
   completeAt = 0;
   /** Until the journal is read to its end, records can come that are stored already. */
-  isDoubtful = false;
+  isDoubtful: boolean;
+  /** During a long read the controller can go round its ring: then that has met records which the next read brings, too. */
+  mayOverlap = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
   lacksPast: boolean;
   /** The fires that a read-back has brought so far. */
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
+  /** The cards that were presented last, by their cells: soon these can hold others. */
+  readonly presented = new Map<string, string>();
   readonly store: JournalStore;
   /** What the controller itself has acknowledged last of all this. After a start we don't know. */
   toldPointer: number | undefined;
@@ -39,6 +43,8 @@ export class JournalState {
     const { readEventPointer } = controller.info;
     this.isLapped = readEventPointer === WHOLE_JOURNAL;
     this.lacksPast = readEventPointer === undefined;
+    // The controller may have been ours before, and doesn't always know how far we had it.
+    this.isDoubtful = this.lacksPast;
   }
 
   /** Has the next visit read the whole ring, from its oldest record on. */
@@ -60,6 +66,7 @@ export class JournalState {
     this.wasAway = true;
     for (const read of this.unprepared) Object.assign(read, { to: pointer, pastEnd: undefined });
     this.store.add({ events: [], to: pointer, isDoubtful: false, pastEnd: undefined });
+    this.presented.clear();
     Object.assign(this.controller, {
       pendingKeyNumberEvent: null,
       lastCardCodeInBatch: null,

@@ -176,7 +176,7 @@ export class JournalStore {
   /** Whenever the server ends, each event is stored and counts as read, or neither. */
   private async storeAtOnce(
     events: readonly PreparedEvent[],
-    { pastEnd, to }: JournalPart,
+    { isDoubtful, pastEnd, to }: JournalPart,
   ): Promise<BasicResponse> {
     const { fireReason, info, props, services } = this.controller;
     const { accessGate, models } = services;
@@ -187,7 +187,8 @@ export class JournalStore {
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
         if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isPassage(type.code));
-        this.kept = await accessGate.keep(await this.withWholeNumbers(aboutDoor));
+        const news = isDoubtful ? await accessGate.unrecorded(aboutDoor) : aboutDoor;
+        this.kept = await accessGate.keep(await this.withWholeNumbers(news));
         return ok("Event processing done");
       }),
     );

@@ -192,8 +192,8 @@ export function isRemoval({ idClass }: CardAction): boolean {
 }
 
 /** Whether the door must not open for the card, be it that it's taken out or that it stays and opens nothing. */
-export function isRevocation(action: CardAction): boolean {
-  return isRemoval(action) || action.idClass.props.accessDenied;
+export function isRevocation({ idClass }: CardAction): boolean {
+  return idClass.statusFlag.delete === true || idClass.access === 0;
 }
 
 function rowOf({ idClass }: CardAction) {

@@ -32,52 +32,53 @@ const NOWHERE = 0;
  * enter, and clear them everywhere else. The tables decide as they are now, so a change that comes late or twice does no
  * harm.
  */
-export function bringCardsToDoors(models: Models, doors: Doors, changes: readonly Change[]): Promise<void> {
-  // What was worked out from older tables must not come last.
-  return turns.take(models, () => workOut(models, doors, changes));
-}
-
-async function workOut(models: Models, doors: Doors, changes: readonly Change[]): Promise<void> {
+export async function bringCardsToDoors(
+  models: Models,
+  doors: Doors,
+  changes: readonly Change[],
+): Promise<void> {
   const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
-  const ids = await findCards(models, changes);
-  const moved = changes.flatMap(({ data }) => data.controllerId ?? []);
-  if (ids.length + moved.length === 0) return;
-  const controllers = await models.Controller.table.findAll({}, { columns: ["entityId"] });
-  const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId]));
-  await handOut(models, doors, zoneOf, ids, takenBack);
-  for (const controllerId of new Set(moved)) {
-    const zone = zoneOf.get(controllerId);
-    if (!zone) continue;
+  await handOut(models, doors, await findCards(models, changes), takenBack);
+  for (const controllerId of new Set(changes.flatMap(({ data }) => data.controllerId ?? []))) {
+    // Whoever still knew the old zone has queued the cards by then.
+    const held = await turns.take(models, () => findCardsAt(models, controllerId));
+    const door = await models.Controller.table.findById(controllerId);
+    if (!door?.entityId) continue;
     doors.pushAgain(controllerId);
-    const held = await findCardsAt(models, controllerId);
-    await handOut(models, doors, new Map([[controllerId, zone]]), held, takenBack);
+    await handOut(models, doors, held, takenBack, { id: controllerId });
   }
 }
 
-/** Works out what these doors have to do about the cards, and queues it there. */
+/**
+ * Works out what the doors, or one of them, have to do about the cards, and queues it there. Between two blocks others have
+ * their turn: a card that is taken away can't wait for the thousands of a department.
+ */
 async function handOut(
   models: Models,
   doors: Doors,
-  zoneOf: ZonesOfDoors,
   ids: readonly number[],
   takenBack: ReadonlySet<number | null | undefined>,
+  which: { id?: number } = {},
 ): Promise<void> {
   for (let start = 0; start < ids.length; start += BLOCK) {
-    const cards = await models.Identifier.table.findAll(
-      { id: ids.slice(start, start + BLOCK) },
-      { columns: columnsWithoutPin },
-    );
-    // Cards that were read from a door can open it before they have an owner.
-    const due = cards.filter(({ id, number, employeeId, active }) => {
-      if (employeeId !== null || active !== RowState.ON || takenBack.has(id)) return true;
-      log.console("SMART_HANDLER", "SMART_HANDLER_IDENTIFIER_NO_EMPLOYEE_INFO", ` NUMBER: [${number}]`);
-      return false;
+    const block = ids.slice(start, start + BLOCK);
+    // What was worked out from older tables must not come last.
+    await turns.take(models, async () => {
+      const controllers = await models.Controller.table.findAll(which, { columns: ["entityId"] });
+      const zoneOf = new Map(controllers.map(({ id, entityId }) => [id, entityId]));
+      const cards = await models.Identifier.table.findAll({ id: block }, { columns: columnsWithoutPin });
+      // Cards that were read from a door can open it before they have an owner.
+      const due = cards.filter(({ id, number, employeeId, active }) => {
+        if (employeeId !== null || active !== RowState.ON || takenBack.has(id)) return true;
+        log.console("SMART_HANDLER", "SMART_HANDLER_IDENTIFIER_NO_EMPLOYEE_INFO", ` NUMBER: [${number}]`);
+        return false;
+      });
+      const actions = await actionsOf(models, doors, zoneOf, due);
+      if (actions.size === 0) return;
+      unwrap(await doors.invokeSmartSyncIdentifiers(actions));
+      log.console("PROVIDER_FLOW_FUNC", "IDENTIFIER_INVOKE_OK");
     });
-    const actions = await actionsOf(models, doors, zoneOf, due);
-    if (actions.size === 0) continue;
-    unwrap(await doors.invokeSmartSyncIdentifiers(actions));
-    log.console("PROVIDER_FLOW_FUNC", "IDENTIFIER_INVOKE_OK");
   }
 }
 

@@ -1,12 +1,20 @@
 import { Op } from "sequelize";
 import type { Models } from "../../models/registry.ts";
 import { unwrap } from "../../utils/response.ts";
+import { Turns } from "../../utils/turns.ts";
 import { PeriodsClass } from "../controllerClass.ts";
 import { log } from "./log.ts";
 import type { Change, Doors } from "./types.ts";
 
+const turns = new Turns();
+
 /** Has the controllers write the hours of zones that have new ones, and of zones that they have come to. */
-export async function bringHoursToDoors(
+export function bringHoursToDoors(models: Models, doors: Doors, changes: readonly Change[]): Promise<void> {
+  // Older hours must not come last.
+  return turns.take(models, () => handOut(models, doors, changes));
+}
+
+async function handOut(
   { Controller, Entity }: Models,
   doors: Doors,
   changes: readonly Change[],

@@ -1,5 +1,6 @@
 import type { Models } from "../../models/registry.ts";
 import type { WaitingChange } from "../../models/waitingAccessChange.ts";
+import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { inRounds } from "../../utils/rounds.ts";
 import { setting } from "../settings.ts";
@@ -21,6 +22,9 @@ export class SmartProcessorClass {
   private isWaiting = true;
   /** Those that are tried again one by one, so that what fails for its own sake holds up nobody else. */
   private readonly failed = new Set<number>();
+  /** Those that are being carried out. What comes meanwhile doesn't wait for their end: that can take minutes. */
+  private readonly underWay = new Set<number>();
+  private readonly failures = new RecurringFailures();
 
   constructor(
     private readonly models: Models,
@@ -47,30 +51,39 @@ export class SmartProcessorClass {
   private async consolidationHandler(): Promise<void> {
     if (!this.isWaiting) return;
     this.isWaiting = false;
-    const done = await attempt(() => this.workOff());
-    if (isOk(done)) return;
-    this.isWaiting = true;
-    throw done;
+    const read = await attempt(async () =>
+      ok("What waits", await this.models.WaitingAccessChange.table.findAll()),
+    );
+    if (!isOk(read)) {
+      this.isWaiting = true;
+      throw read;
+    }
+    const changes = read.data.filter(({ id }) => !this.underWay.has(id));
+    if (changes.length > 0) log.watch("CONSOLIDATION_HANDLER", this.workOff(changes));
   }
 
-  /** Fails when some of what waits is left. */
-  private async workOff(): Promise<BasicResponse> {
-    const changes = await this.models.WaitingAccessChange.table.findAll();
-    if (changes.length === 0) return ok("Nothing has changed");
+  /** What fails is tried again in the next round. */
+  private async workOff(changes: readonly WaitingChange[]): Promise<void> {
+    for (const { id } of changes) this.underWay.add(id);
     const isAlone = ({ id }: WaitingChange) => this.failed.has(id);
     const together = changes.filter((change) => !isAlone(change));
     if (together.length > 0) log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_START_INFO");
-    let result: BasicResponse = ok("Consolidation process completed");
+    let failure: BasicResponse | undefined;
     for (const some of [together, ...changes.filter(isAlone).map((change) => [change])]) {
       const done = await this.carryOut(some);
-      if (isOk(done)) await this.forget(some);
-      else {
+      if (!isOk(done)) {
         for (const { id } of some) this.failed.add(id);
-        result = done;
+        failure = done;
       }
+      for (const { id } of some) this.underWay.delete(id);
     }
-    if (isOk(result)) log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_END_INFO");
-    return result;
+    if (!failure) {
+      this.failures.end("changes");
+      log.console("CONSOLIDATION_HANDLER", "CONSOLIDATION_END_INFO");
+      return;
+    }
+    this.isWaiting = true;
+    if (this.failures.isNews("changes", String(failure))) log.reportFault("CONSOLIDATION_HANDLER", failure);
   }
 
   private carryOut(changes: readonly WaitingChange[]): Promise<BasicResponse> {
@@ -78,6 +91,7 @@ export class SmartProcessorClass {
       if (setting("auto_sync_identifiers") === true)
         await bringCardsToDoors(this.models, this.doors, changes);
       if (setting("auto_sync_time_zone") === true) await bringHoursToDoors(this.models, this.doors, changes);
+      await this.forget(changes);
       return ok("The controllers have it to do");
     });
   }
