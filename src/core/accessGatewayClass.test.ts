@@ -121,6 +121,20 @@ onBothEngines((database) => {
     },
   );
 
+  test("somebody stays where they were seen last when an older passage is read late", async () => {
+    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
+    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
+    const seenAt = async (one: IncomingEvent) => {
+      await recordsOf(one);
+      return gateway.userMap.get(1)?.time;
+    };
+    expect(await seenAt(passage)).toBe(time + 100);
+    expect(await seenAt({ ...passage, time: time - 60_000 })).toBe(time + 100);
+    now.mockReturnValue(time - 3_600_000);
+    expect(await seenAt({ ...passage, time: time - 3_600_000 })).toBe(time - 3_599_900);
+    now.mockRestore();
+  });
+
   test("a door without a pass point in use belongs to the zone of its controller", async () => {
     await setPassPoint({ state: false });
     const zone = { id: 666, rowId: null };

@@ -24,6 +24,9 @@ const LATE_MS = 5000;
 /** An event that has failed so often while the database works fails for its own sake. */
 const MOST_ATTEMPTS = 3;
 
+/** Who passes two doors is seen in their order, unless their clocks differ by more than they may. */
+const CLOCKS_DIFFER_MS = 20_000;
+
 /** A database that takes nothing is tried again after so many ticks. */
 const REST_TICKS = 20;
 
@@ -256,7 +259,8 @@ export class AccessGateWayClass {
     if (!isOk(written)) {
       log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
     } else if (presented.emploeeProps && isUnlocked) {
-      for (const record of written.data) this.remember(presented.emploeeProps.id, record, code);
+      const { id } = presented.emploeeProps;
+      if (!this.hasGoneOn(id, event)) for (const record of written.data) this.remember(id, record, code);
     }
     return written;
   }
@@ -277,6 +281,14 @@ export class AccessGateWayClass {
     const written = await this.workflow.makeAccessEventFlow(accessEvent(event, presented), event.waitingId);
     if (isOk(written) && written.data.length > 0) this.lastTypes.set(event.cntrlId, event.type.code);
     return written;
+  }
+
+  /** Whether somebody was seen elsewhere since a passage that is read late. */
+  private hasGoneOn(employeeId: number, { time, utcTimeZoneInfo }: IncomingEvent): boolean {
+    const seenAt = this.userMap.get(employeeId)?.time ?? 0;
+    // What seems to lie ahead is from before the clocks were set back.
+    const now = Date.now() + (utcTimeZoneInfo.GMTOffset ?? 0);
+    return seenAt <= now && seenAt - time > CLOCKS_DIFFER_MS;
   }
 
   private remember(employeeId: number, record: LastAccess, code: string): void {

@@ -132,6 +132,8 @@ export class Controller {
 
   /** Where it was on the bus before the line was lost. */
   private formerAddress: number | null;
+  /** Where the last command into evacuation has gone. Another device can have got it. */
+  evacuatedAddress: number | null = null;
   /** Where it was when another device was found there. */
   takenAddress: number | null = null;
   private missedPolls = 0;

@@ -1,5 +1,6 @@
 import { Op } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { readFrame } from "../../../simulator/frame.ts";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -170,6 +171,33 @@ onBothEngines((database) => {
         { code: CARD, direction: 0 },
         { code: other, direction: 1 },
       ]);
+    });
+
+    test("is asked for until the controller tells it, and no fire waits for that", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      record("10 00C0 at 11");
+      const write = bus.line.write.bind(bus.line);
+      const isOfCards = (data: string | Uint8Array) => {
+        const [bank, block] = readFrame(Buffer.from(data as Uint8Array))?.payload ?? [];
+        return bank === 0 && block === 0xa0;
+      };
+      const silence = vi
+        .spyOn(bus.line, "write")
+        .mockImplementation(async (...request) =>
+          isOfCards(request[0]) ? { status: "ERROR_TIMEOUT", message: "No answer" } : write(...request),
+        );
+      await read();
+      expect([controller.status, await journal()]).toEqual(["WAIT_REPAIR", []]);
+      site.controller(DOOR).fire(true);
+      controller.setOnlineState();
+      await read();
+      expect([controller.fireState, await journal()]).toEqual([1, []]);
+      silence.mockImplementation(write);
+      controller.setOnlineState();
+      await read();
+      expect((await journal())[0]).toEqual([8, CARD]);
+      expect(pushed).toMatchObject([{ code: CARD }]);
     });
 
     test("that the controller doesn't know is the last one at its reader", async () => {
@@ -669,6 +697,28 @@ onBothEngines((database) => {
       }
       const losses = reported.filter(([, key]) => key === "CONTROLLER_PULL_EVENT_ERROR");
       expect(losses).toHaveLength(2);
+    });
+
+    test("has whoever passes while the whole ring comes home only once", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      await badgeAMinuteLater(256);
+      controller.journal.wasAway = true;
+      const write = bus.line.write.bind(bus.line);
+      let exchanges = 0;
+      // The third one reads the oldest records, or what has taken their cells by then.
+      vi.spyOn(bus.line, "write").mockImplementation((...request) => {
+        if (++exchanges === 3) record("0C 0000 at 50", "0E 0000 at 51");
+        return write(...request);
+      });
+      await read();
+      await read();
+      const types = (await journal()).map(([type]) => type);
+      expect(types.filter((type) => type === 6 || type === 7)).toEqual([6, 7]);
+      record("0C 0000 at 52");
+      await read();
+      expect(pushed.filter(({ type }) => type.code === 6)).toHaveLength(2);
     });
 
     test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {

@@ -1,4 +1,4 @@
-import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
+import { BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { CARDS_BASE_ADDRESS, cardLayoutOf } from "../cardLayout.ts";
 import { nowText, timeDiff } from "../helpers.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
@@ -45,6 +45,8 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
     const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
     return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);
   } catch (error) {
+    // It doesn't answer, and is left alone for a while.
+    if (error instanceof BasicResponse) return error;
     const details = `CONTROLLER[${controller.props.serial}], ${error}`;
     log.fault(SUB_MODULE, details);
     controller.setErrorState("UNEXPTED_ERROR", details);

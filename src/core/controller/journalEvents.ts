@@ -3,6 +3,7 @@ import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout
 import { namesCard } from "../eventTypes.ts";
 import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
+import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
 import { EVENT_FUTURE_TOLERANCE_MS, fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
@@ -164,7 +165,8 @@ class PresentedCards {
     const layout = cardLayoutOf(info);
     const { cellSize } = layout;
     const place = [SETTINGS_BLOCK, this.bankOf(record), record.address, cellSize] as const;
-    const read = await readMemory(props.idOnBus, header, ...place, line);
+    // An event without its card would leave no passage.
+    const read = await insist(this.controller, () => readMemory(props.idOnBus, header, ...place, line));
     const cell = isOk(read) ? answerOf(read.data) : new Uint8Array();
     if (cell.length < cellSize || isEmptyCardCell(cell)) return null;
     return codeInJournal(layout.read(cell).code, layout);

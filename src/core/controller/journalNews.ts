@@ -77,10 +77,10 @@ export async function readNewEvents(
   journal.next = startOf(controller, pointers);
   journal.isDoubtful ||= journal.isLapped || journal.pastEnd !== undefined || isJump(journal.next, end, area);
   const left = () => countRecords(planNews(controller, end));
-  if (left() === 0) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
+  const hasNews = left() > 0;
+  if (!hasNews) log.trace(SUB_MODULE, "CONTROLLER_EVENT_EMPTY");
   const busy = left() >= LONG_EVENT_READ_CELLS ? controller.startBusy("READ_EVENTS", left()) : null;
   try {
-    await prepareRead(controller, bus);
     while (left() > 0) {
       if (left() > SHORT_EVENT_READ_CELLS) await glanceAtNewest(controller, bus);
       const read = await controllerReadEvents(controller, bus, planNews(controller, end));
@@ -91,6 +91,9 @@ export async function readNewEvents(
       await prepareRead(controller, bus);
       controller.updateBusy(busy, (busy?.total ?? 0) - left());
     }
+    // An earlier run may have left some. No fire waits for their cards.
+    await prepareRead(controller, bus);
+    if (hasNews) journal.mayOverlap = journal.isDoubtful;
     journal.isDoubtful = false;
     return true;
   } finally {
@@ -121,8 +124,8 @@ function take(controller: Controller, read: ReadEvents): void {
   journal.last = last && knownEvent(last, controller);
   journal.next = to;
   journal.isLapped = false;
-  const { isDoubtful, pastEnd } = journal;
-  journal.unprepared.push({ records, to, isDoubtful, pastEnd });
+  const { mayOverlap, pastEnd } = journal;
+  journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful || mayOverlap, pastEnd });
   props.eventQty += records.length;
 }
 

@@ -16,6 +16,8 @@ export class JournalState {
   completeAt = 0;
   /** Until the journal is read to its end, records can come that are stored already. */
   isDoubtful: boolean;
+  /** During a long read the controller can go round its ring: then that has met records which the next read brings, too. */
+  mayOverlap = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
   lacksPast: boolean;
   /** The fires that a read-back has brought so far. */
