@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { never, Pages, root } from "../support/pages.ts";
-import { send } from "../support/places.ts";
+import { newDepartment, send } from "../support/places.ts";
 
 /* The state of the installation: the start page and the journal of the server's own work. */
 
@@ -43,6 +43,17 @@ describe("the start page", () => {
     // Nobody has named the maker's host.
     await button("Send to the developers").click();
     await page.locator(".toast-message", { hasText: "Send to the developers: An error" }).waitFor();
+  });
+
+  test("goes on telling how much there is while it stays open", async () => {
+    page = await pages.open("/index.html", { login: root });
+    await page.clock.install();
+    await page.reload();
+    const departments = page.getByRole("row", { name: "Departments:" });
+    await departments.getByText("0", { exact: true }).waitFor();
+    await send(page, "POST", "/department", newDepartment("Night shift"));
+    await page.clock.runFor(60_000);
+    await departments.getByText("1", { exact: true }).waitFor();
   });
 
   test("says that something was sent, also for the second time, and then what the button does", async () => {

@@ -50,7 +50,10 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
       if (!isFireCommandDue(controller, isOn)) return ok("Fire mode sync: nothing to send");
       controller.lastFireCmdStamp = Date.now();
       // It can be in evacuation although no answer comes.
-      if (isOn) controller.services.models.Evacuation.begin([props.device]);
+      if (isOn) {
+        controller.services.models.Evacuation.begin([props.device]);
+        controller.evacuatedAddress = controller.lastAddress;
+      }
       return info.flags ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
     },
     (error) => {

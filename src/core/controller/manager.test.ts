@@ -158,6 +158,17 @@ onBothEngines((database) => {
       expect(find(1).info).toMatchObject({ readEventPointer: 8, identifiersQty: 4, identifiersQtyInMap: 1 });
     });
 
+    test("finds who has got the command into evacuation that was meant for another one", async () => {
+      for (const serial of ["1", "2"]) await store(serial);
+      await manager.sync();
+      models.Evacuation.begin([find(1).props.device]);
+      const { evacuatedAddress } = find(1);
+      await manager.syncControllerListByScan([at(5, 1)]);
+      await manager.syncControllerListByScan([at(evacuatedAddress ?? 0, 2)]);
+      expect(find(2).isCommandedOpen).toBe(true);
+      models.Evacuation.end();
+    });
+
     test("gives one address to one controller, before it waits for anything", async () => {
       for (const serial of ["1", "2", "3"]) await store(serial);
       await manager.sync();

@@ -35,6 +35,8 @@ export interface StoredAction {
  */
 export class IdentifiersSmartSyncStorageClass {
   private readonly actionList = new Map<number, PendingAction>();
+  /** Those of them that nothing else goes before: whoever writes asks for them before each command. */
+  private readonly revocations = new Map<number, PendingAction>();
   /** Stored by older versions, or damaged. */
   private unreadable: StoredAction[] = [];
   /** What the run that goes on has taken along, by card. */
@@ -47,25 +49,23 @@ export class IdentifiersSmartSyncStorageClass {
   ) {
     for (const action of stored) {
       const idClass = cardOf(action);
-      if (idClass) this.actionList.set(action.id, { id: action.id, idClass });
+      if (idClass) this.put({ id: action.id, idClass });
       else this.unreadable.push(action);
     }
   }
 
   isReady(): boolean {
-    return this.canReplace || this.has(() => true);
+    return this.canReplace || hasDue(this.actionList);
   }
 
-  /** Whether cards wait that mustn't open the door any more. Nothing else goes before them. */
+  /** Whether cards wait that mustn't open the door any more. */
   hasRemovals(): boolean {
-    return this.has(isRevocation);
+    return hasDue(this.revocations);
   }
 
   /** The same of those that the run that goes on hasn't taken along. */
   hasNewRemovals(): boolean {
-    return this.has(
-      (action) => isRevocation(action) && this.underWay.get(action.idClass.props.id) !== action,
-    );
+    return hasDue(this.revocations, (action) => this.underWay.get(action.idClass.props.id) !== action);
   }
 
   isAboutToWrite(cardId: number): boolean {
@@ -129,6 +129,7 @@ export class IdentifiersSmartSyncStorageClass {
   /** Forgets one whose row is gone. */
   clearInQueue(id: number): void {
     this.actionList.delete(id);
+    this.revocations.delete(id);
   }
 
   /** A cell has become free. */
@@ -156,18 +157,19 @@ export class IdentifiersSmartSyncStorageClass {
     const ids = await storeCardActions(services.models, props.id, actions);
     for (const action of actions) {
       const id = ids.get(action.idClass.props.id);
-      if (id !== undefined) this.actionList.set(id, { ...action, id });
+      if (id !== undefined) this.put({ ...action, id });
     }
+  }
+
+  private put(action: PendingAction): void {
+    this.actionList.set(action.id, action);
+    if (isRevocation(action)) this.revocations.set(action.id, action);
+    else this.revocations.delete(action.id);
   }
 
   /** Whoever works out their access has to be there. */
   private get canReplace(): boolean {
     return this.unreadable.length > 0 && this.controller.services.makeCardList !== undefined;
-  }
-
-  private has(isWanted: (action: PendingAction) => boolean): boolean {
-    for (const action of this.actionList.values()) if (isDue(action) && isWanted(action)) return true;
-    return false;
   }
 
   /** Rows and list change together. */
@@ -199,6 +201,14 @@ export function isRevocation({ idClass }: CardAction): boolean {
 function rowOf({ idClass }: CardAction) {
   const { accessRules, props, statusFlag } = idClass;
   return { identifierId: props.id, accessType: accessRules, statusFlags: statusFlag };
+}
+
+function hasDue(
+  actions: ReadonlyMap<number, PendingAction>,
+  isWanted: (action: PendingAction) => boolean = () => true,
+): boolean {
+  for (const action of actions.values()) if (isDue(action) && isWanted(action)) return true;
+  return false;
 }
 
 function isDue({ lacksCell, refusedAt }: PendingAction): boolean {

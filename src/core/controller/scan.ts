@@ -38,10 +38,11 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
     } else strangers.push({ idOnBus, passport: passport.data });
   }
   for (const controller of controllers) {
-    const { lastAddress, props, services } = controller;
+    const { evacuatedAddress, lastAddress, props, services } = controller;
+    const evacuated = passports.get(evacuatedAddress ?? 0);
+    if (evacuated) services.models.Evacuation.share(props.device, deviceWith(evacuated.serial));
     const passport = passports.get(lastAddress ?? 0);
     if (!passport || hasSerial(controller, passport.serial)) continue;
-    services.models.Evacuation.share(props.device, deviceWith(passport.serial));
     takeOffBus(controller);
   }
   return strangers;

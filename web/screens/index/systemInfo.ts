@@ -4,10 +4,13 @@ import { runCommand } from "../../runtime/command.ts";
 import { copyText } from "../../runtime/copying.ts";
 import { find, onClick } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { askUntilOk } from "../../runtime/polls.ts";
+import { askUntilOk, Poll } from "../../runtime/polls.ts";
+import { QueryAjax } from "../../runtime/requests.ts";
 import { tell } from "../../runtime/tips.ts";
 
 const GIGABYTE = 1024 ** 3;
+
+const RELOAD_MS = 60_000;
 
 const systems = new Map([
   ["darwin", "MacOS | iOS"],
@@ -29,6 +32,14 @@ export async function startInfo(): Promise<void> {
   onClick(find(".j-send", box), sendInfo);
   draw();
   draw(await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" }));
+  void new Poll(keepUp, () => RELOAD_MS).start();
+}
+
+/** The page stays open for days, and tells how many doors answer. */
+async function keepUp(): Promise<boolean> {
+  const { ok, reply } = await QueryAjax<SystemInfo>({ url: "sysinfo", method: "GET", isPoll: true });
+  if (ok && reply.data) draw(reply.data);
+  return ok;
 }
 
 /** Until the values have come, each place shows that they are on their way. */
