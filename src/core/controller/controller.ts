@@ -133,7 +133,7 @@ export class Controller {
   /** Where it was on the bus before the line was lost. */
   private formerAddress: number | null;
   /** Where the last command into evacuation has gone. Another device can have got it. */
-  evacuatedAddress: number | null = null;
+  evacuatedAddress: number | null;
   /** Where it was when another device was found there. */
   takenAddress: number | null = null;
   private missedPolls = 0;
@@ -155,6 +155,8 @@ export class Controller {
   ) {
     this.props = new ControllerProps(fields, services.models);
     this.formerAddress = formerAddress;
+    // The last process can have sent one there.
+    this.evacuatedAddress = formerAddress;
     this.status = firstStatus(this.props);
     this.info = firstInfo(this.props, info);
     this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;

@@ -562,6 +562,18 @@ onBothEngines((database) => {
     expect(pushed.map(({ code }) => code)).toEqual(["112233445566", "000000DDEEFF"]);
   });
 
+  test("a card with a long number is known also when it has left its cell since, unless it can be another one", async () => {
+    await open();
+    const cards = ["112233445577", "1122334455AA", "2222334455AA"];
+    for (const number of cards) await models.Identifier.createIdentifier({ number, active: 1 });
+    for (const card of [...cards, CARD]) {
+      site.controller(DOOR).put(card);
+      site.controller(DOOR).badge(card, "in");
+    }
+    await read();
+    expect(pushed.map(({ code }) => code)).toEqual(["112233445577", "0000004455AA", "0000004455AA", CARD]);
+  });
+
   test("a false reading of the write pointer doubles nothing", async () => {
     await open();
     for (let minute = 0; minute < 3; minute++) {

@@ -3,12 +3,12 @@ import { groupBy } from "../../utils/groupBy.ts";
 import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import type { IncomingEvent } from "../accessGatewayClass.ts";
-import { cardLayoutOf } from "../cardLayout.ts";
 import { isPassage } from "../eventTypes.ts";
 import type { ControllerEvent } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
+import { withWholeNumbers } from "./wholeNumbers.ts";
 
 const SUB_MODULE = "PREPARE_PUSH_EVENTS";
 
@@ -188,35 +188,12 @@ export class JournalStore {
         if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isPassage(type.code));
         const news = isDoubtful ? await accessGate.unrecorded(aboutDoor) : aboutDoor;
-        this.kept = await accessGate.keep(await this.withWholeNumbers(news));
+        this.kept = await accessGate.keep(await withWholeNumbers(this.controller, news));
         return ok("Event processing done");
       }),
     );
     if (isOk(stored)) this.storedReport = report;
     return stored;
-  }
-
-  /** Journals have the low bytes of a number. The rest of a longer one is known from the card's place. */
-  private async withWholeNumbers(events: readonly PreparedEvent[]): Promise<PreparedEvent[]> {
-    const { info, props, services } = this.controller;
-    const { ControllerMemory, Identifier } = services.models;
-    const { journalBytes } = cardLayoutOf(info);
-    const memoryFrom = [...new Set(events.flatMap(({ cardOffset = [] }) => cardOffset))];
-    const slots = await ControllerMemory.table.findAll({ controllerId: props.id, memoryFrom });
-    const cards = await Identifier.table.byId(
-      slots.map(({ identifierId }) => identifierId),
-      ["number"],
-    );
-    const numbers = new Map(
-      slots.map((slot) => [slot.memoryFrom, cards.get(slot.identifierId)?.number] as const),
-    );
-    return events.map((event) => {
-      const number = numbers.get(event.cardOffset ?? -1);
-      // By now another card can be there.
-      return event.code && number?.endsWith(event.code.slice(-2 * journalBytes))
-        ? { ...event, code: number }
-        : event;
-    });
   }
 }
 

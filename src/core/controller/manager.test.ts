@@ -162,9 +162,9 @@ onBothEngines((database) => {
       for (const serial of ["1", "2"]) await store(serial);
       await manager.sync();
       models.Evacuation.begin([find(1).props.device]);
-      find(1).evacuatedAddress = 2;
+      const { evacuatedAddress } = find(1);
       await manager.syncControllerListByScan([at(5, 1)]);
-      await manager.syncControllerListByScan([at(2, 2)]);
+      await manager.syncControllerListByScan([at(evacuatedAddress ?? 0, 2)]);
       expect(find(2).isCommandedOpen).toBe(true);
       models.Evacuation.end();
     });

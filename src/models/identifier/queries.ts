@@ -101,6 +101,13 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
     }, errorFromModel);
   }
 
+  /** All numbers with one of these ends, which are hexadecimal digits. */
+  async numbersEndingWith(ends: readonly string[]): Promise<string[]> {
+    if (ends.length === 0) return [];
+    const where = { number: { [Op.or]: ends.map((end) => ({ [Op.like]: `%${end}` })) } };
+    return (await this.table.find({ columns: ["number"], where })).map(({ number }) => number);
+  }
+
   /** The ids of those in whose number, as the pages show it, the text occurs. */
   async findIdsByDisplayedNumber(text: string): Promise<number[]> {
     const isFound = displayedNumberSearch(text);
