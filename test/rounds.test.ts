@@ -76,9 +76,10 @@ const some = (quantity: number, limit: number) =>
   Array.from({ length: below(quantity + 1) }, () => 1 + below(limit));
 
 const access = () => ({ workZone: "no", access: pick("ever", "ever", "never") });
+const onSchedule = () => ({ workZone: "no", access: "schedule", activePeriod: 1 + below(127) });
 const zoneByZone = () => ({
   accessType: "entity",
-  objectsSettings: [...doors.keys()].map((id) => ({ id, ...access() })),
+  objectsSettings: [...doors.keys()].map((id) => ({ id, ...pick<() => object>(access, onSchedule)() })),
 });
 const everywhere = () => ({ accessType: "allow", ...access() });
 
@@ -91,8 +92,13 @@ const changes = [
   () => ask("DELETE", `/identifier/${1 + below(CARDS)}`),
   restoreCard,
   restoreCard,
+  limitCard,
+  limitCard,
   () => changePerson(1 + below(PEOPLE)),
   () => changePerson(1 + below(PEOPLE)),
+  () => ask("DELETE", `/worker/${1 + below(PEOPLE)}`),
+  restorePerson,
+  restorePerson,
   () => changeDepartment(1 + below(DEPARTMENTS)),
   () => lock(1 + below(PEOPLE)),
   unlock,
@@ -106,6 +112,18 @@ function restoreCard(): Promise<void> {
 
 function giveCard(): Promise<void> {
   return ask("PUT", `/identifier/${1 + below(CARDS)}`, { active: true, employeeId: below(PEOPLE + 1) });
+}
+
+/** To a time that has begun or not, and has ended or not. */
+async function limitCard(): Promise<void> {
+  const id = 1 + below(CARDS);
+  const employeeId = (await models.Identifier.table.findById(id))?.employeeId ?? 0;
+  const [validFrom, validTo] = [0, 1].map(() => Date.now() + pick(-HOUR, HOUR));
+  return ask("PUT", `/identifier/${id}`, { active: true, employeeId, validFrom, validTo });
+}
+
+function restorePerson(): Promise<void> {
+  return ask("PUT", `/employee/restore/${1 + below(PEOPLE)}`, { comment: "Back" });
 }
 
 function changePerson(id: number): Promise<void> {
@@ -141,11 +159,11 @@ async function unlock(): Promise<void> {
     await ask("DELETE", `/reason-lock-employee/${pick(...periods).id}`, { deleteDescription: "Back" });
 }
 
-/** The cards that open each door. */
+/** The cards that open each door, with their access bytes. */
 function cardsInDoors(): Record<number, string[]> {
   const opening = (address: number) => {
     const cards = site.controller(address).cards();
-    return cards.flatMap(({ access, number }) => (access === "00" ? [] : number)).sort();
+    return cards.flatMap(({ access, number }) => (access === "00" ? [] : `${number} ${access}`)).sort();
   };
   return Object.fromEntries([...doors.values()].map((address) => [address, opening(address)]));
 }
@@ -161,23 +179,36 @@ async function cardsInTables(): Promise<Record<number, string[]>> {
     Parameter.table.find(),
     EmployeesLockMode.table.find({ where: { deleteStatus: 1 } }),
   ]);
-  const ruleIn = (zone: number, owner: "employeeId" | "departmentId", id: number, source?: string | null) =>
-    rules.find((rule) => rule[owner] === id && rule.entityId === (source === "entity" ? zone : null));
-  const mayEnter = (zone: number, id: number | null): boolean => {
-    const person = people.find((one) => one.id === id);
-    if (!person || locks.some(({ employeeId }) => employeeId === id)) return false;
+  const accessBy = (
+    zone: number,
+    owner: "employeeId" | "departmentId",
+    id: number,
+    source?: string | null,
+  ) => {
+    const place = source === "entity" ? zone : null;
+    const rule = rules.find((one) => one[owner] === id && one.entityId === place);
+    if (rule?.accessTypeSource === "schedule") return rule.activePeriodMask ?? 0;
+    return rule?.accessTypeSource === "ever" ? 0xff : 0;
+  };
+  const accessOf = (zone: number, id: number | null): number => {
+    const person = people.find((one) => one.id === id && one.state === 1);
+    if (!person || locks.some(({ employeeId }) => employeeId === id)) return 0;
     if (person.accessTypeSource !== "department")
-      return ruleIn(zone, "employeeId", person.id, person.accessTypeSource)?.accessTypeSource === "ever";
+      return accessBy(zone, "employeeId", person.id, person.accessTypeSource);
     const department = departments.find((one) =>
       links.some((link) => link.employeeId === id && link.departmentsId === one.id),
     );
-    if (!department) return false;
-    return (
-      ruleIn(zone, "departmentId", department.id, department.accessTypeSource)?.accessTypeSource === "ever"
-    );
+    return department ? accessBy(zone, "departmentId", department.id, department.accessTypeSource) : 0;
   };
+  const now = Date.now();
+  const valid = cards.filter(
+    ({ validFrom, validTo }) => (validFrom ?? 0) < now && (validTo || now + 1) > now,
+  );
   const opening = (zone: number) =>
-    cards.filter((card) => mayEnter(zone, card.employeeId)).map(({ number }) => number.slice(-6));
+    valid.flatMap(({ employeeId, number }) => {
+      const access = accessOf(zone, employeeId);
+      return access === 0 ? [] : `${number.slice(-6)} ${access.toString(16).toUpperCase().padStart(2, "0")}`;
+    });
   return Object.fromEntries([...doors].map(([zone, address]) => [address, opening(zone).sort()]));
 }
 
