@@ -387,13 +387,13 @@ onBothEngines((database) => {
     expect(await tasks(card)).toEqual({ 1: "ever" });
   });
 
-  test("a card that becomes valid is written anew within a minute", async () => {
+  test("a card that becomes valid is written anew within seconds", async () => {
     const { card } = await addPerson({ 1: "ever" }, { validFrom: Date.now() + 30_000 });
     await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
     vi.advanceTimersByTime(29_000);
     await settled();
     expect(await tasks(card)).toEqual({});
-    vi.advanceTimersByTime(31_000);
+    vi.advanceTimersByTime(11_000);
     await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "ever" }), 10_000);
   });
 

@@ -29,8 +29,8 @@ const AUTO_BUILD_DELAY_MS = 3000;
 /** All cards are written no more often by themselves, whatever the settings say. */
 const AUTO_SYNC_DELAY_MS = 60_000;
 
-/** How often cards are looked for whose time has come. */
-const LOOK_INTERVAL_MS = 60_000;
+/** How often cards are looked for whose time has come. A visitor who got one stands at the door by then. */
+const LOOK_INTERVAL_MS = 10_000;
 
 const BY_ITSELF: SyncOrigin = { mode: "AUTO", user: "core" };
 
