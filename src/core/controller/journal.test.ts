@@ -711,7 +711,10 @@ onBothEngines((database) => {
       expect(losses).toHaveLength(2);
     });
 
-    test("has whoever passes while the whole ring comes home only once", async () => {
+    test.each([
+      ["", false],
+      [", also after a restart", true],
+    ])("has whoever passes while the whole ring comes home only once%s", async (_, isServerNew) => {
       await open();
       site.controller(DOOR).badge(CARD, "in");
       await read();
@@ -725,12 +728,13 @@ onBothEngines((database) => {
         return write(...request);
       });
       await read();
+      if (isServerNew) await restart();
       await read();
       const types = (await journal()).map(([type]) => type);
       expect(types.filter((type) => type === 6 || type === 7)).toEqual([6, 7]);
       record("0C 0000 at 52");
       await read();
-      expect(pushed.filter(({ type }) => type.code === 6)).toHaveLength(2);
+      expect((await journal()).filter(([type]) => type === 6)).toHaveLength(2);
     });
 
     test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {

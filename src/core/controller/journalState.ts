@@ -15,7 +15,7 @@ export class JournalState {
   /** When the last visit began that has read all there was, by the clock that nobody sets. */
   completeAt = 0;
   /** Until the journal is read to its end, records can come that are stored already. */
-  isDoubtful: boolean;
+  isDoubtful = true;
   /** During a long read the controller can go round its ring: then that has met records which the next read brings, too. */
   mayOverlap = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
@@ -43,8 +43,6 @@ export class JournalState {
     const { readEventPointer } = controller.info;
     this.isLapped = readEventPointer === WHOLE_JOURNAL;
     this.lacksPast = readEventPointer === undefined;
-    // The controller may have been ours before, and doesn't always know how far we had it.
-    this.isDoubtful = this.lacksPast;
   }
 
   /** Has the next visit read the whole ring, from its oldest record on. */
