@@ -8,13 +8,14 @@ import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import { Failures } from "./failures.ts";
-import { FireReason, type FireReport, type HeardFire, isGoingIn } from "./fireEvents.ts";
+import { FireReason, type FireReport, isGoingIn } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
 import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
+import { KnownFires } from "./knownFires.ts";
 import { log } from "./log.ts";
 import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
@@ -92,12 +93,7 @@ export class Controller {
   lastFireCmdStamp = 0;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;
-  /** Until then we knew of all its fires. Those that have begun long before are none to raise an alarm for. */
-  firesKnownAt = Date.now();
-  /** Its journal was looked through to the end. What comes next in it has happened since, whatever the clocks say. */
-  areFiresKnown = false;
-  /** A fire that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
-  lateFire: HeardFire | undefined;
+  knownFires = new KnownFires();
   /** When we last looked for it on the bus because the converter didn't know its address. */
   lastUnknownDiagStamp?: number;
 
@@ -277,9 +273,7 @@ export class Controller {
 
   /** Somebody has switched it on. What happened while it was off is no alarm any more. */
   forgetOldFires(): void {
-    this.firesKnownAt = Date.now();
-    this.areFiresKnown = false;
-    this.lateFire = undefined;
+    this.knownFires = new KnownFires();
   }
 
   /** One missed poll, or with `force` the loss of the line. */

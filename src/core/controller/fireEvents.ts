@@ -85,17 +85,18 @@ export function lookAheadForFires(controller: Controller, newest: readonly Journ
 
 /** All that the controller had written by then has been looked through. */
 export function endLookingForFires(controller: Controller, at: number): void {
-  const { lateFire } = controller;
+  const { knownFires } = controller;
+  const { late } = knownFires;
   // What lies ahead is from before the server's clock was set back.
-  controller.firesKnownAt = Math.max(Math.min(controller.firesKnownAt, Date.now()), at);
-  controller.areFiresKnown = true;
-  if (lateFire?.isOddlyTimed) {
+  knownFires.until = Math.max(Math.min(knownFires.until, Date.now()), at);
+  knownFires.areComplete = true;
+  if (late?.isOddlyTimed) {
     // A false reply can have led us to old records. Then the next look brings all those behind them.
-    lateFire.isOddlyTimed = false;
+    late.isOddlyTimed = false;
     return;
   }
-  controller.lateFire = undefined;
-  if (lateFire) raise(controller, lateFire);
+  knownFires.late = undefined;
+  if (late) raise(controller, late);
 }
 
 /** What the controllers have told last of a fire, by their ids. */
@@ -121,6 +122,7 @@ export async function readEvacuations(
  * fire mode, unless that was long ago.
  */
 export function handleFireEvent(controller: Controller, event: FireEvent): void {
+  const { knownFires } = controller;
   const { flags } = event;
   const isOn = isGoingIn(flags);
   const fire = newFire(controller, event);
@@ -133,10 +135,10 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
 
   controller.fireReason = reason;
   controller.modes.update({ fireMode: isOn });
-  if (!isOn) controller.lateFire = undefined;
+  if (!isOn) knownFires.late = undefined;
   if (!fire) return;
   // Of an older one the next records may tell the end.
-  if (fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) controller.lateFire ??= fire;
+  if (fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) knownFires.late ??= fire;
   else raise(controller, fire);
 }
 
@@ -146,12 +148,12 @@ function fireEvent(record: JournalRecord): FireEvent {
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
-  const { areFiresKnown, journal, props, services } = controller;
+  const { journal, knownFires, props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { time } = event;
   if (!isGoingIn(event.flags) || reason === FireReason.ON_BY_COMMAND || !time) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
-  if (isOddlyTimed && (!areFiresKnown || journal.isDoubtful)) return undefined;
+  if (isOddlyTimed && (!knownFires.areComplete || journal.isDoubtful)) return undefined;
   if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
   return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time, isOddlyTimed };
 }
@@ -164,7 +166,7 @@ function reasonOf({ flags }: FireEvent) {
 /** A lost line or a long journal can have kept us from a record for longer than a minute. */
 function isFresh(controller: Controller, event: FireEvent): boolean {
   const age = ageOf(controller, event);
-  const sinceKnown = Math.max(Date.now() - controller.firesKnownAt, 0);
+  const sinceKnown = Math.max(Date.now() - controller.knownFires.until, 0);
   return age >= -FIRE_EVENT_MAX_AGE_MS && age <= FIRE_EVENT_MAX_AGE_MS + sinceKnown;
 }
 
@@ -181,7 +183,7 @@ function ageOf({ props, time: clock }: Controller, { time }: FireEvent): number 
 function handleRestart(controller: Controller): void {
   controller.fireReason = FireReason.OFF_BY_COMMAND;
   controller.modes.update({ fireMode: false });
-  controller.lateFire = undefined;
+  controller.knownFires.late = undefined;
   controller.lastFireCmdStamp = 0;
   controller.fireOnPending = true;
 }
