@@ -82,6 +82,12 @@ onBothEngines((database) => {
     converter.setInternalMode("NORMAL");
   }
 
+  /** A bus that was away comes back with another device in the place of the first door. */
+  async function returnWithAnotherDevice(port: number): Promise<void> {
+    const [first, ...others] = mixedControllers(4);
+    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+  }
+
   /** Begins a long operation, and answers with what ends it. */
   function occupyLine(): Promise<() => void> {
     return new Promise((begun) => {
@@ -586,8 +592,7 @@ onBothEngines((database) => {
     const { port } = site;
     await site.stop();
     converter.setInternalMode("FIRE");
-    const [first, ...others] = mixedControllers(4);
-    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    await returnWithAnotherDevice(port);
     skip(1001);
     const evacuations = () => site.controllers.map(({ status }) => status.evacuation);
     await waitUntil(() => expect(evacuations()).toEqual([true, true, false, true]), 5000);
@@ -603,8 +608,7 @@ onBothEngines((database) => {
     const { port } = site;
     await site.stop();
     await waitUntil(() => expect(converter.status).toBe("DISCONNECTED"));
-    const [first, ...others] = mixedControllers(4);
-    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    await returnWithAnotherDevice(port);
     skip(31_000);
     await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
     converter.setInternalMode("FIRE");
@@ -619,8 +623,7 @@ onBothEngines((database) => {
     const { port } = site;
     await site.stop();
     converter.setInternalMode("FIRE");
-    const [first, ...others] = mixedControllers(4);
-    site = await startSite({ port, controllers: [{ address: 2, ...first, serial: 9999 }, ...others] });
+    await returnWithAnotherDevice(port);
     skip(1001);
     while (!site.controller(2).status.evacuation) await delay(0);
     endFire();
