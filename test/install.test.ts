@@ -1,5 +1,14 @@
 import { spawnSync } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -9,10 +18,13 @@ const programs = join(folder, "programs");
 const calls = join(folder, "calls");
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Notes what it is asked for, and makes the folder with the packages; without a network it ends on the way. */
+/**
+ * Notes what it is asked for, and makes the folder with the packages; without a network it ends on the way. Something else can
+ * happen meanwhile.
+ */
 const npm = `#!/bin/sh
 echo "$@" >> ${calls}
-mkdir node_modules.next/node_modules && [ -z "$NO_NETWORK" ]
+mkdir $3/node_modules && [ -z "$NO_NETWORK" ] && eval "$MEANWHILE"
 `;
 
 mkdirSync(programs);
@@ -22,17 +34,21 @@ for (const file of ["package.json", ".npmrc"]) writeFileSync(join(folder, file),
 
 const useLock = (content: string) => writeFileSync(join(folder, "package-lock.json"), content);
 
+const leftovers = () => readdirSync(folder).filter((name) => name.startsWith("node_modules."));
+
+const programFor = (extent: string) =>
+  `import("./tools/prepare.mjs").then(({ install }) => install("${extent}"))`;
+
 /** What npm was asked to leave out, if it was asked for anything. */
 function install(extent: string, environment = {}): string | undefined {
   rmSync(calls, { force: true });
-  const program = `import("./tools/prepare.mjs").then(({ install }) => install(${JSON.stringify(extent)}))`;
   const { PATH } = process.env;
   const env = { ...process.env, PATH: `${programs}:${PATH}`, ...environment };
-  const { status } = spawnSync(process.execPath, ["-e", program], { cwd: folder, env });
+  const { status } = spawnSync(process.execPath, ["-e", programFor(extent)], { cwd: folder, env });
   expect(status).toBe("NO_NETWORK" in environment ? 1 : 0);
   return existsSync(calls)
     ? readFileSync(calls, "utf8")
-        .replace(/^ci --prefix node_modules.next/, "")
+        .replace(/^ci --prefix node_modules.next.\d+/gm, "")
         .trim()
     : undefined;
 }
@@ -50,5 +66,13 @@ test("installs what each command needs, once, and never takes away what another 
   expect(install("everything")).toBeUndefined();
   useLock("second");
   expect(install("server")).toBe("");
-  expect(existsSync(join(folder, "node_modules.next"))).toBe(false);
+  expect(leftovers()).toEqual([]);
+});
+
+test("two commands that are given at once install side by side, and the packages of the first one stay", () => {
+  useLock("third");
+  const other = `MEANWHILE= node -e '${programFor("server")}' && touch node_modules/of-the-first`;
+  install("server", { MEANWHILE: other });
+  expect(existsSync(join(folder, "node_modules/of-the-first"))).toBe(true);
+  expect(leftovers()).toEqual([]);
 });

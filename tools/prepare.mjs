@@ -51,36 +51,61 @@ const extents = {
 
 /** Installs the packages that package-lock.json names, once for each state of that file. Whoever has more keeps it. */
 export function install(extent = "everything") {
-  const stamp = join(root, "node_modules/.installed");
-  const [presentLock, present] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : [];
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
+  const missing = findMissing(extent, lock);
+  if (!missing) return;
+  console.error("Installing what is missing. This takes about a minute.");
+  clear();
+  const next = `${NEXT}${process.pid}`;
+  mkdirSync(join(root, next));
+  for (const file of ["package.json", "package-lock.json", ".npmrc"])
+    copyFileSync(join(root, file), join(root, next, file));
+  run("npm", "ci", "--prefix", next, ...extents[missing]);
+  writeFileSync(join(root, next, "node_modules/.installed"), `${lock} ${missing}`);
+  // Another command that was given at the same time can have been faster, and uses what it has brought.
+  if (findMissing(extent, lock)) replacePackages(next);
+  clear();
+}
+
+/** How much has to be installed for a command that needs so much; nothing if that is there. */
+function findMissing(extent, lock) {
+  const stamp = join(root, "node_modules/.installed");
+  const [presentLock, present] = existsSync(stamp) ? readFileSync(stamp, "utf8").split(" ") : [];
   const steps = Object.keys(extents);
   const isEnough = steps.indexOf(present) >= steps.indexOf(extent);
-  if (isEnough && presentLock === lock) return;
-  console.error("Installing what is missing. This takes about a minute.");
-  const wanted = isEnough ? present : extent;
-  replacePackages(extents[wanted], `${lock} ${wanted}`);
+  if (isEnough && presentLock === lock) return undefined;
+  return isEnough ? present : extent;
 }
+
+/** Each command brings the packages into a folder of its own, with its process id behind this. */
+const NEXT = "node_modules.next.";
 
 /**
  * The new packages take the place of the present ones when they are complete. So nothing is spoilt when the installation
  * is cut off, or the network is away.
  */
-function replacePackages(omitted, stamp) {
-  const next = "node_modules.next";
+function replacePackages(next) {
   const present = join(root, "node_modules");
-  const clear = () => rmSync(join(root, next), { recursive: true, force: true });
-  clear();
-  mkdirSync(join(root, next));
-  for (const file of ["package.json", "package-lock.json", ".npmrc"])
-    copyFileSync(join(root, file), join(root, next, file));
-  run("npm", "ci", "--prefix", next, ...omitted);
-  writeFileSync(join(root, next, "node_modules/.installed"), stamp);
   if (existsSync(present)) renameSync(present, join(root, next, "former"));
   renameSync(join(root, next, "node_modules"), present);
-  clear();
+}
+
+/** Removes what is left of this installation, and of those that were cut off. */
+function clear() {
+  const isOver = (id) => id === process.pid || !isRunning(id);
+  for (const name of readdirSync(root))
+    if (name.startsWith(NEXT) && isOver(Number(name.slice(NEXT.length))))
+      rmSync(join(root, name), { recursive: true, force: true });
+}
+
+function isRunning(id) {
+  try {
+    return process.kill(id, 0);
+  } catch (error) {
+    return error.code === "EPERM";
+  }
 }
 
 /**
