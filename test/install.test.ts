@@ -70,7 +70,7 @@ test("installs what each command needs, once, and never takes away what another 
 });
 
 test("two commands that are given at once install side by side, and the packages of the first one stay", () => {
-  useLock("third");
+  rmSync(join(folder, "node_modules"), { recursive: true, force: true });
   const other = `MEANWHILE= node -e '${programFor("server")}' && touch node_modules/of-the-first`;
   install("server", { MEANWHILE: other });
   expect(existsSync(join(folder, "node_modules/of-the-first"))).toBe(true);
