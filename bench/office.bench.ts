@@ -210,7 +210,7 @@ async function fillOffice(models: Models, sites: readonly Site[]): Promise<void>
   const number = `printf('%012X', ${0xa00000} + n)`;
   await fill(models.Identifier, PEOPLE, { number, active: RowState.ON, isGuest: 0, employeeId: "n" });
 
-  for (const [bus, site] of sites.entries()) {
+  for (const site of sites) {
     const converterId = await storeConverter(models, site.port);
     for (const [index, one] of site.controllers.entries()) {
       const zone = index % 2;
@@ -228,6 +228,7 @@ async function fillOffice(models: Models, sites: readonly Site[]): Promise<void>
           memory.set(cellOf(card), CARDS_BASE_ADDRESS + (card - 1) * 8);
     }
     site.fault("late", { times: Number.POSITIVE_INFINITY, ms: ANSWER_MS });
-    void bus;
   }
+  // Otherwise the first writes of the server would wait for that.
+  await models.connection.gather();
 }

@@ -124,9 +124,12 @@ export class ControllerAction extends Model<Columns> {
     }, errorFromModel);
   }
 
+  /** Takes one back. It may have got half-way, so that nobody knows any more what the door holds of the card. */
   delete(controllerId: Maybe<number>, id: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (controllerId == null || id == null) return wrongIncomingData(controllerId, id);
+      const action = await this.table.findOne({ id, controllerId });
+      if (action) await this.models.ControllerMemory.updateRule(controllerId, [action.identifierId], "");
       await this.table.delete({ id, controllerId });
       return ok("Destroy action done");
     }, errorFromModel);

@@ -10,8 +10,8 @@ type Slot = Pick<ControllerMemoryRow, "memoryFrom" | "memoryTo">;
 /** Cards to be given their cells at once. */
 export const BLOCK = 100;
 
-/** So many changed cards at most are taken out or written in one run, and the next door has its turn: 0.2 s on an ordinary line. */
-export const LONGEST_RUN = 10;
+/** So many changed cards at most are taken out or written in one run. Then the next door has its turn. */
+export const LONGEST_RUN = 5;
 
 /**
  * Which of some cards sits in which cell of a controller, by our tables: the memory itself isn't read. A row is there

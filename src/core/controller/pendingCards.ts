@@ -82,13 +82,16 @@ export class IdentifiersSmartSyncStorageClass {
     return [...this.actionList.values()];
   }
 
-  /** Takes along the newest of the most pressing ones. While all cards are being written the ordinary ones wait. */
+  /**
+   * Takes along some of the most pressing ones, those that came last: who has just got a card stands at the door, while a
+   * department can wait. While all cards are being written the ordinary ones do, too.
+   */
   pull(): PendingAction[] {
     const ordinary = this.controller.fullWrite ? [] : [this.actionList];
     const pressing = [this.losses, this.revocations, ...ordinary].find(hasDue) ?? new Map();
-    const batch = [...pressing.values()].filter(isDue).reverse().slice(0, LONGEST_RUN);
-    this.underWay = new Map(batch.map((action) => [action.idClass.props.id, action]));
-    return batch;
+    const newest = [...pressing.values()].filter(isDue).reverse().slice(0, LONGEST_RUN);
+    this.underWay = new Map(newest.map((action) => [action.idClass.props.id, action]));
+    return newest;
   }
 
   /** Whether something newer has come for the card. What an operator has deleted meanwhile is still carried out. */

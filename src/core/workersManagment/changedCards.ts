@@ -12,12 +12,17 @@ import { type AccessRule, IdentifierClass, isDenied, TypeAccess } from "../ident
 import { log } from "./log.ts";
 import type { Change, Doors } from "./types.ts";
 
-/** Cards worked out at once, each for all doors: so many objects exist at a time. */
-const BLOCK = 500;
+/** Cards worked out at once, each for all doors: so many objects exist at a time, and a lost card waits for them. */
+const [MOST_CARDS, MOST_TASKS] = [500, 20_000];
 
 const never: AccessRule = { accessTypeSource: TypeAccess.NEVER, activePeriodMask: null };
 
 const turns = new Turns();
+
+/** Waits until a block of each change that came before has been handed out. */
+export function untilOurTurn(models: Models): Promise<void> {
+  return turns.take(models, async () => {});
+}
 
 /** Tells of a controller what a card may do there; nothing where the card is to stay as it is. */
 type Rights = (controllerId: number) => AccessRule | undefined;
@@ -69,8 +74,10 @@ async function handOut(
   { changed, takenBack }: Fates,
   which: { id?: number } = {},
 ): Promise<void> {
-  for (let start = 0; start < ids.length; start += BLOCK) {
-    const block = ids.slice(start, start + BLOCK);
+  const doorsOfSite = await models.Controller.table.count(which);
+  const size = Math.min(MOST_CARDS, Math.ceil(MOST_TASKS / (doorsOfSite || 1)));
+  for (let start = 0; start < ids.length; start += size) {
+    const block = ids.slice(start, start + size);
     // What was worked out from older tables must not come last.
     await turns.take(models, async () => {
       const controllers = await models.Controller.table.findAll(which, { columns: ["entityId"] });
