@@ -121,6 +121,19 @@ onBothEngines((database) => {
     },
   );
 
+  test("a controller that comes from another door brings no passage from there a second time", async () => {
+    const utcTimeZoneInfo = { id: 18, rowId: 18, GMTOffset: 0 };
+    const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { utcTimeZoneInfo });
+    await recordsOf(passed);
+    const { id, createdAt, updatedAt, ...row } = (await models.Controller.table.findOne()) ?? {};
+    const { id: cntrlId } = await models.Controller.table.insert({ ...row, serial: "moved" } as never);
+    onTestFinished(() => void models.Controller.table.delete({ id: cntrlId }));
+    const told = { ...passed, cntrlId, direction: OUT };
+    const byButton = { ...event("EVENT_ENTER_SUCCESS"), code: null, cntrlId };
+    const later = { ...told, time: time + 1000 };
+    expect(await gateway.unrecorded([told, byButton, later])).toEqual([byButton, later]);
+  });
+
   test("somebody stays where they were seen last when an older passage is read late", async () => {
     const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
     const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");

@@ -153,6 +153,16 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
+  /** What other controllers have told of some seconds. */
+  async ofOtherDoors(controllerId: number, seconds: readonly number[]) {
+    if (seconds.length === 0) return [];
+    const inThem = seconds.map((from) => ({ time: { [Op.between]: [from, from + 999] } }));
+    return this.table.find({
+      columns: ["number", "time", "type"],
+      where: { cntrlId: { [Op.ne]: controllerId }, [Op.or]: inThem },
+    });
+  }
+
   /** The records of a period, in which both ends are included. An empty list filters nothing. */
   getEventByWorker(
     from: number,
