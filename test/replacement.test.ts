@@ -75,8 +75,12 @@ test("at its next door a replaced device brings none of its passages a second ti
     device.badge("C2448A", direction);
     await expect.poll(passages, { timeout: 20_000 }).toBe(expected);
   };
+  const registers = device.memory(0xd0, 0);
+  const readPointer = Buffer.from(registers.subarray(0x0a, 0x0c));
   await pass("in", 1);
   await pass("out", 2);
+  // It is told only every ten minutes how far it was read.
+  readPointer.copy(registers, 0x0a);
 
   const found = (address: number) => ({
     idOnBus: address,
@@ -85,6 +89,8 @@ test("at its next door a replaced device brings none of its passages a second ti
   });
   await send("DELETE", `/converter/1/controller/${doors.get(HALL)}`);
   await send("PUT", `/controller/${doors.get(LAB)}/replace`, found(HALL));
+  // The bus is looked through at once.
+  for (const state of ["DISACTIVE", "ACTIVE"]) await send("POST", "/converter/1/state", { state });
   const add = () => send("POST", "/converter/1/controller", { ...found(LAB), converter: { id: 1 } });
   await expect.poll(add, { timeout: 20_000 }).toMatchObject({ messageCode: "CONTROLLER_CONVERTER_ADD_OK" });
   device.put("C2448A");
