@@ -229,6 +229,11 @@ onBothEngines((database) => {
       expect(await passed(0.2)).toBe(GUEST);
     });
 
+    test("counts for the present holder when the clock of the door was wrong", async () => {
+      await tell([50, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1], [10, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST]);
+      expect(await passed(100_000, { isMisdated: true })).toBe(GUEST);
+    });
+
     test("isn't taken from the next guest, nor from the same one who has got it again", async () => {
       const isOn = async () => (await models.Identifier.table.findById(card.id))?.active === 1;
       await tell(
@@ -241,7 +246,13 @@ onBothEngines((database) => {
       );
       expect([await passed(45, { direction: OUT }), await isOn()]).toEqual([1, true]);
       expect([await passed(35, { direction: OUT }), await isOn()]).toEqual([GUEST, true]);
-      expect([await passed(10, { direction: OUT }), await isOn()]).toEqual([GUEST, false]);
+      // The earlier exit is read late: the guest is inside again.
+      expect([await passed(8), await passed(10, { direction: OUT }), await isOn()]).toEqual([
+        GUEST,
+        GUEST,
+        true,
+      ]);
+      expect([await passed(7, { direction: OUT }), await isOn()]).toEqual([GUEST, false]);
     });
   });
 

@@ -257,12 +257,13 @@ export class AccessGateWayClass {
     const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
     if (refusal && !isUnlocked) return this.forget(waitingId);
 
-    const written = await this.record(event, presented);
+    const { emploeeProps } = presented;
+    const hasGoneOn = emploeeProps !== null && this.hasGoneOn(emploeeProps.id, event);
+    const written = await this.record(event, { ...presented, hasGoneOn });
     if (!isOk(written)) {
       log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
-    } else if (presented.emploeeProps && isUnlocked) {
-      const { id } = presented.emploeeProps;
-      if (!this.hasGoneOn(id, event)) for (const record of written.data) this.remember(id, record, code);
+    } else if (emploeeProps && isUnlocked && !hasGoneOn) {
+      for (const record of written.data) this.remember(emploeeProps.id, record, code);
     }
     return written;
   }
