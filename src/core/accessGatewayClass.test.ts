@@ -148,6 +148,19 @@ onBothEngines((database) => {
     now.mockRestore();
   });
 
+  test("a restart moves nobody, though a refusal and a late journal were recorded last", async () => {
+    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
+    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
+    const late = { ...passage, time: time - 60_000, direction: OUT };
+    await recordsOf(passage, late, event("EVENT_KEY_NOT_FOUND", { time: time + 30_000, direction: OUT }));
+    const place = { ...gateway.userMap.get(1) };
+    expect(place).toMatchObject({ entityId: 1, time: time + 100 });
+    await gateway.stop();
+    await gateway.init();
+    expect(gateway.userMap.get(1)).toMatchObject({ ...place, updatedAt: expect.anything() });
+    now.mockRestore();
+  });
+
   test("a door without a pass point in use belongs to the zone of its controller", async () => {
     await setPassPoint({ state: false });
     const zone = { id: 666, rowId: null };
