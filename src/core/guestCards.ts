@@ -45,17 +45,18 @@ export class GuestCards {
     });
   }
 
-  prolong(id: number, terms: LendingTerms): Promise<Outcome> {
+  /** Nothing happens if somebody else than `shown` has the card by now. Without a name it's whoever has it. */
+  prolong(id: number, terms: LendingTerms, shown?: number): Promise<Outcome> {
     return this.models.connection.alone(async () => {
-      const card = { ...(await this.read(id, "IDENTIFIER_NOT_GUEST_ERROR")), ...terms };
+      const card = { ...(await this.read(id, "IDENTIFIER_NOT_GUEST_ERROR", shown)), ...terms };
       await this.store(card);
       return this.tell("GUEST_UPDATE_IDENTIFIER_OK", card, card.employeeId);
     });
   }
 
-  takeBack(id: number): Promise<Outcome> {
+  takeBack(id: number, shown?: number): Promise<Outcome> {
     return this.models.connection.alone(async () => {
-      const lent = await this.read(id, "GUEST_ID_NOT_GUEST_ERROR");
+      const lent = await this.read(id, "GUEST_ID_NOT_GUEST_ERROR", shown);
       const back = { employeeId: null, active: RowState.OFF, validTo: Date.now(), isActiveInTheZone: false };
       const card = { ...lent, ...back };
       await this.store(card);
@@ -88,10 +89,12 @@ export class GuestCards {
     return { key: done, details: labelled({ "Identifier ID": id, [label]: employeeId }) };
   }
 
-  private async read(id: number, otherwise: MessageKey): Promise<IdentifierRecord> {
+  private async read(id: number, otherwise: MessageKey, shown?: number): Promise<IdentifierRecord> {
     const read = await this.models.Identifier.read(id);
     if (!isOk(read)) throw new Refusal({ key: "IDENTIFIER_GET_ERROR_NOT_FOUND", details: because(read) });
     if (!read.data.isGuest) throw new Refusal({ key: otherwise });
+    if (shown !== undefined && shown !== read.data.employeeId)
+      throw new Refusal({ key: "RECORD_UPDATE_ERROR_OUTDATED", details: labelled({ "Identifier ID": id }) });
     return read.data;
   }
 
