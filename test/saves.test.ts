@@ -13,6 +13,7 @@ const HOUR = 3_600_000;
 const OUTDATED = "RECORD_UPDATE_ERROR_OUTDATED";
 const ever = { accessType: "allow", workZone: "yes", access: "ever" };
 const person = { shortName: "", personalRate: "", sex: "", isGuest: false, personalSettings: ever };
+const lock = { status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
 const week = { timeZones: [{ number: 1, days: 127, from: 0, to: HOUR, active: true }] };
 
 /** What decides who may pass, and the notice. */
@@ -70,12 +71,11 @@ describe.each(dialects)("%s", (dialect) => {
     const card = await newest("Identifier");
     await save("POST", "/department", { ...noHours, name: "Lab", personalSettings: ever });
     const department = await newest("Department");
-    const lock = { reasonId, status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
     await save("POST", "/worker", {
       ...person,
       fullName: "Dora",
       selectedDepartments: [department],
-      periodsLockMode: [lock],
+      periodsLockMode: [{ ...lock, reasonId }],
       identifiers: { exist: [{ id: card }] },
     });
     const dora = await newest("Employee");
@@ -128,6 +128,7 @@ describe.each(dialects)("%s", (dialect) => {
       ["/identifier/1", "/identifier/1", { active: true, employeeId: 1 }],
       ["/department/1", "/department/1", { name: "Office", personalSettings: ever }],
       ["/object/2", "/object/2/params", zone],
+      ["/reason-lock-employee/1", "/reason-lock-employee/1", { ...lock, reasonId: 1 }],
     ] as const) {
       const { updatedAt } = await read<{ updatedAt: string }>(source);
       const saves = [0, 1].map(() => api.send("PUT", path, { ...body, updatedAt }));

@@ -396,6 +396,7 @@ test("absences of somebody new are checked before they are stored with the perso
   await dialog().getByText("Fill in this field").waitFor();
   await add("01/07/2999 00:00", "01/06/2999 00:00");
   await dialog().getByText("The end must be after the start").waitFor();
+  await dialog().getByLabel("Block the cards").check();
   await add("01/07/2999 00:00", "15/07/2999 00:00");
   await page.locator(".absences tr").waitFor();
   await add("15/07/2999 00:00", "20/07/2999 00:00");
@@ -405,7 +406,9 @@ test("absences of somebody new are checked before they are stored with the perso
     page.waitForRequest((request) => request.method() === "POST"),
     button("Save").click(),
   ]);
-  expect(request.postDataJSON().periodsLockMode).toMatchObject([{ reasonId: 1, reasonName: "Vacation" }]);
+  expect(request.postDataJSON().periodsLockMode).toMatchObject([
+    { reasonId: 1, reasonName: "Vacation", status: true, isIncludeReport: false },
+  ]);
   await toast("Employee added");
   await edit("Nora Neu");
   await page.locator(".absences tr", { hasText: "Vacation" }).waitFor();
@@ -451,6 +454,52 @@ describe("whoever has opened a record before somebody else has changed it reads 
     expect(await dialog().locator("[name=active-card]").isChecked()).toBe(false);
     expect(await send(page, "GET", `/identifier/${id}`)).toMatchObject({ active: 0 });
     expect(badge()).not.toBe("admitted");
+  }, 120_000);
+
+  test("and an absence that was prolonged stays so, while its beginning is no change", async () => {
+    const CARD = "B00002";
+    await open();
+    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number: CARD, active: true });
+    const access = { accessType: "allow", workZone: "no", access: "ever" };
+    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
+    await send(page, "POST", "/worker", newPerson("Lina Leave", held));
+    const badge = () => pages.site.controller(DOOR).badge(CARD, "in");
+    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    const { employeeId } = await send<{ employeeId: number }>(page, "GET", `/identifier/${id}`);
+    const absence = { reasonId: 1, status: true, isIncludeReport: false };
+    const times = { dateFrom: Date.now() + 8000, dateTo: Date.now() + DAY };
+    await send(page, "POST", `/reason-lock-employee/${employeeId}`, { ...absence, ...times });
+
+    const editAbsence = async () => {
+      await edit("Lina Leave");
+      await button("View the absences").click();
+      await button("Edit", page.locator(".absences")).click();
+    };
+    const prolong = async (to: string) => {
+      await dialog().locator("[name=valid-to]").fill(to);
+      await dialog().getByRole("button", { name: "Save" }).click();
+    };
+    const shown = (to: string) => page.locator(".absences tr", { hasText: to }).waitFor();
+    await page.reload();
+    await editAbsence();
+    await expect.poll(badge, { timeout: 30_000 }).toBe("unknown");
+    await prolong("31/12/2997 18:00");
+    await shown("31/12/2997");
+
+    await button("Edit", page.locator(".absences")).click();
+    await dialog().waitFor();
+    const mine = page;
+    await open();
+    await editAbsence();
+    await prolong("31/12/2999 18:00");
+    await shown("31/12/2999");
+    await page.context().close();
+    page = mine;
+    await prolong("31/12/2998 18:00");
+    await page.getByText(question).waitFor();
+    await button("Load the record").click();
+    await shown("31/12/2999");
+    expect(badge()).toBe("unknown");
   }, 120_000);
 
   test("and finds the person as they are by then", async () => {
