@@ -81,8 +81,9 @@ export class Absences {
     );
     if (!ok || !isOpen()) return;
     this.#isListed = isListed;
+    const all = reply.data?.absenceTime ?? [];
     // The one that starts last comes first.
-    if (isListed) this.#change([...(reply.data?.absenceTime ?? [])].reverse());
+    if (isListed) this.#change([...all].reverse(), all.length);
     else this.#show(reply.data ?? none);
   }
 
