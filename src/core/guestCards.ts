@@ -29,7 +29,8 @@ const holders = {
 
 /**
  * The cards that are lent to visitors, and to those who forgot theirs. Two people at two desks can have the same card in
- * hand, so one step comes after the other, and whoever is too late is refused.
+ * hand, so one step comes after the other, and whoever is too late is refused: so are those who prolong or take back a card
+ * that `shown`, whom their page names, doesn't have any more.
  */
 export class GuestCards {
   constructor(
@@ -45,7 +46,6 @@ export class GuestCards {
     });
   }
 
-  /** Nothing happens if somebody else than `shown` has the card by now. Without a name it's whoever has it. */
   prolong(id: number, terms: LendingTerms, shown?: number): Promise<Outcome> {
     return this.models.connection.alone(async () => {
       const card = { ...(await this.read(id, "IDENTIFIER_NOT_GUEST_ERROR", shown)), ...terms };

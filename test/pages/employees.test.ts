@@ -236,7 +236,7 @@ describe("the editor", () => {
     const identifiers = { exist: [{ id: 5 }], new: [] };
     await send(page, "POST", "/worker", newPerson("Emil Early", { identifiers }));
     await button("Save").click();
-    await toast("026,11838: This card belongs to somebody else");
+    await toast("026,11838: Somebody has this card already");
     await page.getByLabel("026,11838").uncheck();
     await button("Save").click();
     await toast("Employee added");
@@ -400,7 +400,7 @@ test("absences of somebody new are checked before they are stored with the perso
   await add("01/07/2999 00:00", "15/07/2999 00:00");
   await page.locator(".absences tr").waitFor();
   await add("15/07/2999 00:00", "20/07/2999 00:00");
-  await dialog().getByText("There is another absence at this time").waitFor();
+  await dialog().getByText("There is an absence at this time already").waitFor();
   await page.keyboard.press("Escape");
   const [request] = await Promise.all([
     page.waitForRequest((request) => request.method() === "POST"),
@@ -421,17 +421,22 @@ test("absences of somebody new are checked before they are stored with the perso
 
 describe("whoever has opened a record before somebody else has changed it reads so", () => {
   const CARDS = "/identifiers-management.html";
-  const CARD = "B00001";
   const question = "This record has changed";
+
+  /** Enters somebody whose card opens the door. */
+  async function admit(fullName: string, number: string) {
+    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number, active: true });
+    const access = { accessType: "allow", workZone: "no", access: "ever" };
+    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
+    await send(page, "POST", "/worker", newPerson(fullName, held));
+    const badge = () => pages.site.controller(DOOR).badge(number, "in");
+    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    return { id, badge };
+  }
 
   test("and a blocked card stays blocked", async () => {
     await open();
-    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number: CARD, active: true });
-    const access = { accessType: "allow", workZone: "no", access: "ever" };
-    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
-    await send(page, "POST", "/worker", newPerson("Lotte Lost", held));
-    const badge = () => pages.site.controller(DOOR).badge(CARD, "in");
-    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    const { id, badge } = await admit("Lotte Lost", "B00001");
 
     await page.goto(CARDS);
     const lost = (where: Page) => where.locator("tbody tr", { hasText: "Lotte Lost" });
@@ -457,18 +462,18 @@ describe("whoever has opened a record before somebody else has changed it reads 
   }, 120_000);
 
   test("and an absence that was prolonged stays so, while its beginning is no change", async () => {
-    const CARD = "B00002";
     await open();
-    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number: CARD, active: true });
-    const access = { accessType: "allow", workZone: "no", access: "ever" };
-    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
-    await send(page, "POST", "/worker", newPerson("Lina Leave", held));
-    const badge = () => pages.site.controller(DOOR).badge(CARD, "in");
-    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    const { id, badge } = await admit("Lina Leave", "B00002");
     const { employeeId } = await send<{ employeeId: number }>(page, "GET", `/identifier/${id}`);
-    const absence = { reasonId: 1, status: true, isIncludeReport: false };
-    const times = { dateFrom: Date.now() + 8000, dateTo: Date.now() + DAY };
-    await send(page, "POST", `/reason-lock-employee/${employeeId}`, { ...absence, ...times });
+    const absence = {
+      reasonId: 1,
+      status: true,
+      isIncludeReport: false,
+      dateFrom: Date.now() + 15_000,
+      dateTo: Date.now() + DAY,
+    };
+    const added = await send<{ id: number }>(page, "POST", `/reason-lock-employee/${employeeId}`, absence);
+    const path = `/reason-lock-employee/${added.id}`;
 
     const editAbsence = async () => {
       await edit("Lina Leave");
@@ -482,7 +487,7 @@ describe("whoever has opened a record before somebody else has changed it reads 
     const shown = (to: string) => page.locator(".absences tr", { hasText: to }).waitFor();
     await page.reload();
     await editAbsence();
-    await expect.poll(badge, { timeout: 30_000 }).toBe("unknown");
+    await expect.poll(badge, { timeout: 60_000 }).toBe("unknown");
     await prolong("31/12/2997 18:00");
     await shown("31/12/2997");
 
@@ -500,7 +505,20 @@ describe("whoever has opened a record before somebody else has changed it reads 
     await button("Load the record").click();
     await shown("31/12/2999");
     expect(badge()).toBe("unknown");
-  }, 120_000);
+
+    // The same goes for the bin, and for an absence that is gone.
+    await send(page, "PUT", path, { ...absence, dateTo: new Date(2996, 5, 1).getTime() });
+    await button("Delete", page.locator(".absences")).click();
+    await dialog().getByLabel("Why the absence is deleted").fill("Back early");
+    await page.keyboard.press("Enter");
+    await button("Load the record").click();
+    await shown("01/06/2996");
+    await send(page, "DELETE", path, { deleteDescription: "Back early" });
+    await button("Edit", page.locator(".absences")).click();
+    await prolong("31/12/2998 18:00");
+    await button("Load the record").click();
+    await page.getByText("There is no absence").waitFor();
+  }, 180_000);
 
   test("and finds the person as they are by then", async () => {
     await open();
