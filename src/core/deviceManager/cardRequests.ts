@@ -130,7 +130,7 @@ export class CardRequests {
     return attempt(async () => {
       // First what is under way: whatever has ended by now stands in the table.
       const holders = new Map(cardIds.map((id) => [id, this.findWriters(id)]));
-      const inQuestion = new Map(cardIds.map((id) => [id, new Set(this.find(isInQuestion, id))]));
+      const inQuestion = new Map(cardIds.map((id) => [id, new Set(this.idsWhere(isInQuestion, id))]));
       const columns = ["identifierId", "controllerId", "configIdentifier"] as const;
       const slots = await this.models.ControllerMemory.table.findAll(
         { identifierId: [...cardIds] },
@@ -150,10 +150,10 @@ export class CardRequests {
   }
 
   private findWriters(cardId: number): Holders {
-    return new Map(this.find(isAboutToWrite, cardId).map((id) => [id, undefined]));
+    return new Map(this.idsWhere(isAboutToWrite, cardId).map((id) => [id, undefined]));
   }
 
-  private find(isSo: (controller: Controller, cardId: number) => boolean, cardId: number): number[] {
+  private idsWhere(isSo: (controller: Controller, cardId: number) => boolean, cardId: number): number[] {
     return [...this.pool.controllers()].flatMap((one) => (isSo(one, cardId) ? one.props.id : []));
   }
 
