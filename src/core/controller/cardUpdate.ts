@@ -26,9 +26,10 @@ export async function updateCards<Entry extends { idClass: Card }>(
 ): Promise<void> {
   const cardIds = entries.map(({ idClass }) => idClass.props.id);
   const slots = await CardSlots.read(controller, new CardMemory(controller, bus), cardIds);
+  const staying = entries.filter((entry) => !isRemoval(entry));
   const isLocked = await findLocked(
     controller.services,
-    entries.map(({ idClass }) => idClass.props),
+    staying.map(({ idClass }) => idClass.props),
   );
   const isOut = ({ idClass }: Entry) =>
     isRemoval({ idClass }) ||

@@ -59,7 +59,8 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
   let refusal: BasicResponse | undefined;
   const result = await attempt(async () => {
     const rows = await services.models.Identifier.table.byId(ids, ["employeeId", "validTo"]);
-    const isLocked = await findLocked(services, [...rows.values()]);
+    const valid = [...rows.values()].filter((card) => !isCardExpired(card));
+    const isLocked = await findLocked(services, valid);
     const slots = await CardSlots.read(controller, new CardMemory(controller, bus), ids);
     const isOver = (id: number) => {
       const card = rows.get(id);
