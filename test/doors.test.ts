@@ -170,7 +170,6 @@ test("a door that couldn't be opened stays closed when the converter is back", a
   expect((await open(gate)).messageCode).toMatch(/^CONTROLLER_CONVERTER_OPEN_DOOR_ERROR/);
   expect(Date.now() - asked).toBeLessThan(2000);
   await site.online();
-  // The converter tries again half a minute after it connected.
-  await within(40_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
+  await within(10_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
   expect(openings()).toBe(before + 1);
-}, 45_000);
+});
