@@ -379,7 +379,7 @@ onBothEngines((database) => {
     await drive();
     await waitForStatus("ONLINE");
     // The scan of a new connection is soon followed by another one.
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
@@ -395,7 +395,7 @@ onBothEngines((database) => {
   test("controllers that have changed places are soon found there, and hear of a fire", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     const [one, other] = [site.controller(2), site.controller(3)];
     [one.address, other.address] = [3, 2];

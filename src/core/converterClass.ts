@@ -5,6 +5,7 @@ import {
   type Controller,
   ControllerManager,
   type ControllerServices,
+  isAnyFound,
   type ScanRecord,
 } from "./controllerClass.ts";
 import { CommandQueue } from "./converter/commandQueue.ts";
@@ -16,6 +17,7 @@ import { getConverterFullInfo, getConverterFullInfoPack } from "./converter/info
 import { keepLineClosed, keepLineOpen, setControllersOffline } from "./converter/lineUpkeep.ts";
 import { log } from "./converter/log.ts";
 import { ModeCheck } from "./converter/modeCheck.ts";
+import { isSameNumber } from "./converter/number.ts";
 import { Polling } from "./converter/polling.ts";
 import { isThere } from "./converter/presence.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
@@ -34,6 +36,7 @@ export {
   firmwareSetResult,
   UPDATE_IS_RUNNING,
 } from "./converter/firmware.ts";
+export { isSameNumber, withoutZeros } from "./converter/number.ts";
 export type { ConverterFields } from "./converter/props.ts";
 export { ConverteMode, type LineRecord } from "./converter/types.ts";
 
@@ -82,6 +85,8 @@ export class ConvertorClass {
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
+  /** What the device on the line calls itself, once it has told that. */
+  private toldSerial: string | undefined;
   private handlerTimer: NodeJS.Timeout | undefined;
   private disposed = false;
   private isTicking = false;
@@ -192,8 +197,7 @@ export class ConvertorClass {
   async leadsTo(serials: readonly string[]): Promise<boolean> {
     if (!this.client) return false;
     const controllers: ScanRecord[] = [];
-    const isFound = () =>
-      controllers.some(({ passport }) => isOk(passport) && serials.includes(String(passport.data.serial)));
+    const isFound = () => isAnyFound(serials, controllers);
     const bus = { header: HEADER_BYTE, line: this.client };
     await getConverterFullInfoPack(bus, this.props.serial, { controllers, isLeftOut: isFound });
     return isFound();
@@ -205,9 +209,28 @@ export class ConvertorClass {
     return loaded;
   }
 
+  /** Whether the device on the line is the one of the record, as far as it has told. Another can have got its address. */
+  get isItself(): boolean {
+    const { props, toldSerial } = this;
+    return !toldSerial || !props.serial || isSameNumber(toldSerial, props.serial);
+  }
+
+  /**
+   * Another device takes the place of the record's own once it leads to a door of it. Where there are none, it does if it
+   * doesn't belong to another record.
+   */
+  private async isSuccessor(serial: string): Promise<boolean> {
+    const { controllersManager, props, services } = this;
+    if (controllersManager.hasFound(this.doorSerials)) return true;
+    const { Controller, Converter } = services.models;
+    const doors = await Controller.table.count({ converterId: props.id });
+    return doors === 0 && (await Converter.table.count({ serial })) === 0;
+  }
+
   /** Takes over what the device tells of itself, and stores what its row lacks. */
   async learn({ type, serial, firmwareVersion, mode }: ConverterInfo): Promise<void> {
     const { info, props } = this;
+    this.toldSerial = serial;
     if (type && type !== info.type)
       log.console(SUB_MODULE, "CONVERTER_TYPE_CHANGE", ` src: [${info.type}] read: [${type}]`);
     this.info = {
@@ -219,7 +242,9 @@ export class ConvertorClass {
     };
 
     const news = {
-      ...(serial && serial !== props.serial && { serial }),
+      ...(serial &&
+        serial !== props.serial &&
+        (this.isItself || (await this.isSuccessor(serial))) && { serial }),
       ...(type && !props.type && { type }),
       ...(firmwareVersion && this.firmwareVersionSyncDb && { firmwareVersion }),
     };
@@ -305,6 +330,12 @@ export class ConvertorClass {
       .map(({ props }) => props.device);
   }
 
+  /** The serial numbers of its controllers that are in the system. */
+  get doorSerials(): string[] {
+    const controllers = [...this.controllersManager.listMap.values()];
+    return controllers.filter(({ props }) => props.inSystem).map(({ props }) => String(props.serial));
+  }
+
   /** Some of its doors are still open since a fire. Once it is off, nobody can tell them that it is over. */
   get hasOpenDoors(): boolean {
     return [...this.controllersManager.listMap.values()].some(({ isLeftOpen }) => isLeftOpen);
@@ -329,8 +360,8 @@ export class ConvertorClass {
   }
 
   /** The same of one that nobody polls, or that may have gone without a word. It takes as long at most, in milliseconds. */
-  isThere(patience?: number): Promise<boolean> {
-    return isThere(this, patience);
+  async isThere(patience?: number): Promise<boolean> {
+    return this.isItself && isThere(this, patience);
   }
 
   /** What is under way on the line. A firmware update has to wait for it. */
@@ -359,6 +390,7 @@ export class ConvertorClass {
     if (!this.polling?.isOn(client)) {
       this.polling?.end();
       const connection = new Connection(client, this.silence, () => {
+        this.toldSerial = undefined;
         this.queue.refuseAwaited();
         this.reconnection.lose(connection.hasAnswered);
         // What is asked of them is put off from now on.

@@ -50,8 +50,9 @@ export class BusScan {
     const { connection, converter } = this;
     const read = await this.run.result;
     if (isOk(read)) {
-      log.watch(SUB_MODULE, converter.learn(read.data.info));
+      // Whose doors are there tells whether the converter is the right one.
       this.tellControllers();
+      log.watch(SUB_MODULE, converter.learn(read.data.info));
     } else {
       log.fault(SUB_MODULE, read);
       if (connection.client === converter.client) await converter.restartLineAfterExchangeError();

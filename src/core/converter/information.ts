@@ -27,6 +27,9 @@ const DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS = Number(process.env.DEF_GET_SERIAL_CO
 const fullInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 const smallInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_SMALL_INFO).getGenericFormat();
 
+/** On a bad line. */
+const MOST_READINGS = 5;
+
 /** How often a scan asks again for what it didn't get: any answer may get lost. */
 const REPEATS = 3;
 
@@ -36,8 +39,25 @@ const REPEAT_PAUSE = 500;
 /** The address that stands for the converter itself. */
 const CONVERTER = 0;
 
-/** How a converter describes itself. The serial number is the one that we know, for the log. */
+/**
+ * How a converter describes itself. A text has no checksum: another serial number than the one that we know counts once it
+ * has come twice in a row.
+ */
 export async function getConverterFullInfo(
+  line: Line,
+  serial: string | undefined,
+): Promise<BasicResponse<ConverterInfo>> {
+  let before: string | undefined;
+  for (let readings = 0; readings < MOST_READINGS; readings++) {
+    const info = await readDescription(line, serial);
+    if (!isOk(info) || [serial, before].includes(info.data.serial)) return info;
+    before = info.data.serial;
+  }
+  return failure("ERROR_INVALID_DATA", "The converter tells another serial number each time");
+}
+
+/** The serial number is the one that we know, for the log. */
+async function readDescription(
   line: Line,
   serial: string | undefined,
 ): Promise<BasicResponse<ConverterInfo>> {

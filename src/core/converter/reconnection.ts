@@ -1,3 +1,5 @@
+import { timeDiff } from "../helpers.ts";
+
 const DEF_CONVERTER_RECONNECT_INTERVAL = 30_000;
 const DEF_RECONNECT_ERROR_FAST_RETRY_MS = 1000;
 
@@ -11,14 +13,14 @@ const DEF_EXCHANGE_ERROR_FAST_RETRY_QTY = 3;
 export class Reconnection {
   /** When the last attempt began; 0 makes the next one due at once. */
   lastReconnectTimeStamp = 0;
-  /** When the first of the attempts failed that have failed in a row. */
-  private failingSince: number | undefined;
   /** How many connections in a row have ended before the converter had answered. */
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
   /** Doors behind the line have to hear of a fire, or of its end. */
   isPressing = false;
+  /** When the first of the attempts failed that have failed in a row. */
+  private failingSince: number | undefined;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;
   /** The device starts anew. It can be there again at any moment of that time. */
@@ -26,8 +28,8 @@ export class Reconnection {
 
   get isQuick(): boolean {
     const { exchangeErrorCount, failingSince, start } = this;
-    if (this.isPressing || isWithin(start.ms, start.begin)) return true;
-    if (failingSince !== undefined) return isWithin(LONGEST_START, failingSince);
+    if (this.isPressing || !timeDiff(Date.now(), start.begin, start.ms)) return true;
+    if (failingSince !== undefined) return !timeDiff(Date.now(), failingSince, LONGEST_START);
     return exchangeErrorCount > 0 && exchangeErrorCount <= DEF_EXCHANGE_ERROR_FAST_RETRY_QTY;
   }
 
@@ -35,7 +37,7 @@ export class Reconnection {
   get isDue(): boolean {
     const pause =
       this.isQuick || this.isLost ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
-    return !isWithin(pause, this.lastReconnectTimeStamp);
+    return timeDiff(Date.now(), this.lastReconnectTimeStamp, pause);
   }
 
   /** Before the attempt, so that no second one starts beside it. */
@@ -73,8 +75,4 @@ export class Reconnection {
     this.start = { begin: Date.now(), ms };
     this.retryNow();
   }
-}
-
-function isWithin(ms: number, begin: number): boolean {
-  return Math.abs(Date.now() - begin) <= ms;
 }

@@ -1,9 +1,8 @@
 import { isOk } from "../../utils/response.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import { ConvertorClass, type LineRecord } from "../converterClass.ts";
+import { ConvertorClass, isSameNumber, type LineRecord } from "../converterClass.ts";
 import { timeDiff } from "../helpers.ts";
 import { isSamePlace, type Merge, NOBODY } from "./merge.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { isAtDoors, isRightDevice, tellOfRival } from "./rivals.ts";
 
@@ -51,7 +50,8 @@ export class FormerPlaces {
   /** To connect to a converter would take its line from whoever is on it. */
   private isTaken(place: LineRecord): boolean {
     return [...this.pool.workList.values()].some(
-      ({ line, props }) => props.inSystem && line.type === "TCP" && isSamePlace(line, place),
+      ({ isItself, line, props }) =>
+        props.inSystem && isItself && line.type === "TCP" && isSamePlace(line, place),
     );
   }
 
