@@ -70,6 +70,8 @@ export class ConvertorClass {
 
   /** Another device sits on its USB port. Until its own is back, nothing is done with the line. */
   deviceMismatch: { serial: string; at: number } | null = null;
+  /** The serial number that the device on the line has told. */
+  toldSerial: string | undefined;
   /** When the search for USB devices saw it last. */
   lastScanSeenStamp = 0;
   /** New firmware goes over its line, to itself or to a controller. */
@@ -85,8 +87,6 @@ export class ConvertorClass {
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
-  /** What the device on the line calls itself, once it has told that. */
-  private toldSerial: string | undefined;
   private handlerTimer: NodeJS.Timeout | undefined;
   private disposed = false;
   private isTicking = false;

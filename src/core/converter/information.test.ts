@@ -40,7 +40,12 @@ describe("the description of a converter", () => {
     ["a damaged number", "00214", [DAMAGED, FULL], "00214"],
     ["the number of another converter", "00214", [OTHER, OTHER], "00300"],
     ["the number of an unknown one", undefined, [DAMAGED, FULL, FULL], "00214"],
-    ["another number each time", "00214", [DAMAGED, OTHER, DAMAGED, OTHER, DAMAGED], undefined],
+    [
+      "another number each time",
+      "00214",
+      [5, 6, 7, 8, 9].map((digit) => FULL.replace("4\r", `${digit}\r`)),
+      undefined,
+    ],
   ])("is asked for again after %s", async (_, known, replies, serial) => {
     const line = lineWith(...replies);
     const info = await getConverterFullInfo(line, known);

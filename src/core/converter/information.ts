@@ -41,17 +41,17 @@ const CONVERTER = 0;
 
 /**
  * How a converter describes itself. A text has no checksum: another serial number than the one that we know counts once it
- * has come twice in a row.
+ * has come twice.
  */
 export async function getConverterFullInfo(
   line: Line,
   serial: string | undefined,
 ): Promise<BasicResponse<ConverterInfo>> {
-  let before: string | undefined;
+  const told = [serial];
   for (let readings = 0; readings < MOST_READINGS; readings++) {
     const info = await readDescription(line, serial);
-    if (!isOk(info) || [serial, before].includes(info.data.serial)) return info;
-    before = info.data.serial;
+    if (!isOk(info) || told.includes(info.data.serial)) return info;
+    told.push(info.data.serial);
   }
   return failure("ERROR_INVALID_DATA", "The converter tells another serial number each time");
 }
@@ -101,6 +101,8 @@ interface BusInformation {
 }
 
 interface BusReading {
+  /** Gets what the converter tells of itself, before its bus is read. */
+  learn?(info: ConverterInfo): void;
   isLeftOut?(address: number): boolean;
   /** Gets each controller as soon as its passport is read. */
   controllers?: ScanRecord[];
@@ -110,11 +112,12 @@ interface BusReading {
 export function getConverterFullInfoPack(
   bus: Bus,
   serial: string | undefined,
-  { isLeftOut = () => false, controllers = [] }: BusReading = {},
+  { learn = () => {}, isLeftOut = () => false, controllers = [] }: BusReading = {},
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
     // A line on which the converter itself is silent had better be opened anew soon.
     const info = unwrap(await insist(() => getConverterFullInfo(bus.line, serial), 1));
+    learn(info);
     let addresses = unwrap(await insist(() => getControllerListOrign(bus), REPEATS)) ?? [];
     for (let repeats = REPEATS; addresses.length > 0; repeats--) {
       const missed: number[] = [];

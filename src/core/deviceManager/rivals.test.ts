@@ -143,6 +143,20 @@ test("a converter gets its line back from whoever took it meanwhile, and has not
   expect(keysReported()).toEqual(["CONVERTER_NUMBER_TWICE"]);
 });
 
+test.each([1, 2])(
+  "a converter that dials in keeps its doors when its answer %i is damaged, also after a restart of the server",
+  async (every) => {
+    const site = await start();
+    await add(site);
+    site.fault("misleading", { every });
+    await site.dial("127.0.0.1", port);
+    await soon(areOnline);
+    await manager.stop();
+    await startManager();
+    await soon(areOnline);
+  },
+);
+
 /** Lets the next search on the network hear the converter 214 at these ports. */
 async function search(...ports: number[]): Promise<void> {
   const info = { type: "K480-WEB", firmwareVersion: "3.0.75", serial: "00214", mode: undefined };
