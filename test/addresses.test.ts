@@ -13,8 +13,8 @@ interface Door {
   converter: { id: number };
 }
 
-/** Each converter has its own number of doors. */
-const BUSES = [2, 3, 4, 5, 6, 7];
+/** How many doors each converter has. */
+const BUSES = [0, 3, 4, 5, 6, 7];
 
 let sites: Site[];
 let ports: number[];
@@ -36,7 +36,7 @@ beforeAll(async () => {
   };
 });
 
-function converter(bus: number, port = 0, serial = 400 + bus): Promise<Site> {
+function converter(bus: number, serial = 400 + bus, port = 0): Promise<Site> {
   return startSite({ serial, port, controllers: mixedControllers(BUSES[bus] ?? 0, 400 + bus) });
 }
 
@@ -46,12 +46,9 @@ async function stopAll(): Promise<void> {
 }
 
 /** All converters lose their power, and each comes back at the former address of another one. Some are new. */
-async function exchange(
-  order: readonly number[],
-  serials: Readonly<Record<number, number>> = {},
-): Promise<void> {
+async function exchange(order: readonly number[], successors: Readonly<Record<number, number>> = {}) {
   await stopAll();
-  sites = await Promise.all(order.map((place, bus) => converter(bus, ports[place], serials[bus])));
+  sites = await Promise.all(order.map((place, bus) => converter(bus, successors[bus], ports[place])));
 }
 
 const soon = (check: () => void | Promise<void>, timeout: number) =>
@@ -59,13 +56,25 @@ const soon = (check: () => void | Promise<void>, timeout: number) =>
 
 const simulated = () => sites.flatMap(({ controllers }) => controllers);
 
-/** Each door opens, and no other one in its place. */
-async function allWork(): Promise<void> {
+async function list<Rows>(what: string): Promise<Rows> {
+  return ((await root.get(`/${what}?draw=1&start=0&length=100`)).body as { data: Rows }).data;
+}
+
+/** Answers with the doors once each record has its own converter, and all doors are there. */
+async function areBack(): Promise<Door[]> {
   let doors: Door[] = [];
   await soon(async () => {
-    doors = ((await root.get("/controllers?draw=1&start=0&length=100")).body as { data: Door[] }).data;
+    const { data } = await list<{ data: { line: { port: number } }[] }>("converters");
+    expect(data.map(({ line }) => line.port)).toEqual(sites.map(({ port }) => port));
+    doors = await list<Door[]>("controllers");
     expect(doors.map(({ status }) => status)).toEqual(simulated().map(() => "ONLINE"));
   }, 60_000);
+  return doors;
+}
+
+/** Each door opens, and no other one in its place. */
+async function allWork(): Promise<void> {
+  const doors = await areBack();
   const openings = () => simulated().map((door) => door.events().length);
   for (const { id, serial, converter } of doors) {
     const before = openings();
@@ -92,16 +101,21 @@ test("so they do when the server is off meanwhile", async () => {
 test("a fire opens every door before each converter is back in its place", async () => {
   await exchange([5, 4, 3, 2, 1, 0]);
   await root.send("POST", "/mode", { mode: "FIRE" });
-  const open = () => simulated().map(({ status }) => status.evacuation || status.lockReleased);
-  await soon(() => expect(open()).toEqual(simulated().map(() => true)), 15_000);
+  const areOpen = () => {
+    const locked = simulated().filter(({ status }) => !status.evacuation && !status.lockReleased);
+    expect(locked).toEqual([]);
+  };
+  await soon(areOpen, 15_000);
+  await areBack();
+  await soon(areOpen, 5000);
   await root.send("POST", "/mode", { mode: "NORMAL" });
   await allWork();
   expect(simulated().filter(({ status }) => status.evacuation)).toEqual([]);
 }, 90_000);
 
-test("two new converters take the places of dead ones, whichever addresses they get", async () => {
-  await exchange([1, 0, 3, 2, 5, 4], { 4: 501, 5: 502 });
+test("new converters take the places of dead ones, whichever addresses they get", async () => {
+  await exchange([1, 0, 3, 2, 5, 4], { 0: 500, 4: 501, 5: 502 });
   await allWork();
-  await exchange([0, 1, 2, 3, 4, 5], { 4: 501, 5: 502 });
+  await exchange([0, 1, 2, 3, 4, 5], { 0: 500, 4: 501, 5: 502 });
   await allWork();
 }, 150_000);

@@ -43,7 +43,6 @@ export {
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
 export { storeCardActions } from "./controller/pendingCards.ts";
 export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
-export { isAnyFound } from "./controller/scan.ts";
 export { takeOverDoor } from "./controller/succession.ts";
 export type {
   Bus,

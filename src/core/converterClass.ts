@@ -5,7 +5,6 @@ import {
   type Controller,
   ControllerManager,
   type ControllerServices,
-  isAnyFound,
   type ScanRecord,
 } from "./controllerClass.ts";
 import { CommandQueue } from "./converter/commandQueue.ts";
@@ -197,7 +196,8 @@ export class ConvertorClass {
   async leadsTo(serials: readonly string[]): Promise<boolean> {
     if (!this.client) return false;
     const controllers: ScanRecord[] = [];
-    const isFound = () => isAnyFound(serials, controllers);
+    const isFound = () =>
+      controllers.some(({ passport }) => isOk(passport) && serials.includes(String(passport.data.serial)));
     const bus = { header: HEADER_BYTE, line: this.client };
     await getConverterFullInfoPack(bus, this.props.serial, { controllers, isLeftOut: isFound });
     return isFound();
@@ -216,15 +216,25 @@ export class ConvertorClass {
   }
 
   /**
-   * Another device takes the place of the record's own once it leads to a door of it. Where there are none, it does if it
-   * doesn't belong to another record.
+   * Another device takes the place of the record's own once it leads to a door of it. Where there are none, it does if
+   * neither itself nor a door behind it belongs to another record.
    */
   private async isSuccessor(serial: string): Promise<boolean> {
     const { controllersManager, props, services } = this;
-    if (controllersManager.hasFound(this.doorSerials)) return true;
+    if (this.hasDoorBehind(this)) return true;
     const { Controller, Converter } = services.models;
-    const doors = await Controller.table.count({ converterId: props.id });
-    return doors === 0 && (await Converter.table.count({ serial })) === 0;
+    const known = await Promise.all([
+      Controller.table.count({ converterId: props.id }),
+      Controller.table.count({ serial: controllersManager.foundSerials }),
+      Converter.table.count({ serial }),
+    ]);
+    return known.every((quantity) => quantity === 0);
+  }
+
+  /** Whether a door of it is on the bus of this converter now. */
+  hasDoorBehind({ controllersManager }: ConvertorClass): boolean {
+    const { foundSerials } = controllersManager;
+    return this.doorSerials.some((serial) => foundSerials.includes(serial));
   }
 
   /** Takes over what the device tells of itself, and stores what its row lacks. */

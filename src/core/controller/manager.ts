@@ -9,7 +9,7 @@ import { setting } from "../settings.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import { Controller } from "./controller.ts";
 import { withPassport } from "./passport.ts";
-import { hasSerial, isAnyFound, mergeScan, type Stranger } from "./scan.ts";
+import { hasSerial, mergeScan, type Stranger } from "./scan.ts";
 import { readStoredStates, type StoredState } from "./storedState.ts";
 import { ControllerConnSt, type ControllerInfo, type ControllerServices, type ScanRecord } from "./types.ts";
 
@@ -63,9 +63,9 @@ export class ControllerManager {
     for (const controller of this.listMap.values()) if (controller.props.inSystem) controller.leaveBus();
   }
 
-  /** Whether one of these is on the bus as it is connected now. */
-  hasFound(serials: readonly string[]): boolean {
-    return isAnyFound(serials, this.found);
+  /** The serial numbers of those that are on the bus as it is connected now, whoever's they are. */
+  get foundSerials(): string[] {
+    return this.found.flatMap(({ passport }) => (isOk(passport) ? String(passport.data.serial) : []));
   }
 
   /** Loads the stored controllers. One that is in the list already keeps its object. */

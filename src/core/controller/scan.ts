@@ -48,10 +48,6 @@ export function mergeScan(controllers: readonly Controller[], found: readonly Sc
   return strangers;
 }
 
-export function isAnyFound(serials: readonly string[], found: readonly ScanRecord[]): boolean {
-  return found.some(({ passport }) => isOk(passport) && serials.includes(String(passport.data.serial)));
-}
-
 /** A number equals its decimal text. */
 export function hasSerial({ props }: Controller, serial: string | number | null): boolean {
   return String(props.serial) === String(serial);

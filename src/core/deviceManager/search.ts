@@ -51,12 +51,13 @@ export class DeviceSearch {
     const members = [...this.pool.workList.values()].filter(({ props }) => props.inSystem);
     return members
       .filter(({ isItself, line }) => !isItself && line.type === "TCP")
-      .map(({ controllersManager, info, line }) => {
+      .map((one) => {
+        const { line, toldSerial } = one;
         // Nobody knows the number of a new converter. Its doors tell whose it is.
         const owner =
-          members.find(({ props }) => isSameNumber(props.serial, info.serial)) ??
-          members.find(({ doorSerials }) => controllersManager.hasFound(doorSerials));
-        return { info: { ...info, serial: owner?.props.serial ?? info.serial }, line: { ...line } };
+          members.find(({ props }) => isSameNumber(props.serial, toldSerial)) ??
+          members.find((other) => other.hasDoorBehind(one));
+        return { info: { serial: owner?.props.serial ?? toldSerial }, line: { ...line } };
       });
   }
 
