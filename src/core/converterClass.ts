@@ -251,10 +251,9 @@ export class ConvertorClass {
       firmwareVersion: firmwareVersion || info.firmwareVersion,
     };
 
+    const isOther = serial && serial !== props.serial;
     const news = {
-      ...(serial &&
-        serial !== props.serial &&
-        (this.isItself || (await this.isSuccessor(serial))) && { serial }),
+      ...(isOther && (this.isItself || (await this.isSuccessor(serial))) && { serial }),
       ...(type && !props.type && { type }),
       ...(firmwareVersion && this.firmwareVersionSyncDb && { firmwareVersion }),
     };

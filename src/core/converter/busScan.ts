@@ -39,8 +39,8 @@ export class BusScan {
   private read(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
     const { converter, found } = this;
     const { controllersManager, props, silence } = converter;
-    // A long bus takes a while. Whoever looks for another converter doesn't wait for it.
-    const learn = ({ serial }: ConverterInfo) => {
+    // To read a long bus takes a while. Whoever looks for another converter doesn't wait for that.
+    const tell = ({ serial }: ConverterInfo) => {
       converter.toldSerial = serial;
     };
     // Those that are polled show their passports in a step of their own.
@@ -48,7 +48,7 @@ export class BusScan {
     const active = members.filter(({ props }) => props.state === ControllerStates.ACTIVE);
     const polled = new Set(active.map(({ props }) => props.idOnBus));
     const isLeftOut = (address: number) => silence.has(address) || polled.has(address);
-    return getConverterFullInfoPack(bus, props.serial, { learn, isLeftOut, controllers: found });
+    return getConverterFullInfoPack(bus, props.serial, { tell, isLeftOut, controllers: found });
   }
 
   /** A converter that didn't answer gets its line opened anew, or is asked on if only itself can do that. */

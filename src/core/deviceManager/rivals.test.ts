@@ -188,6 +188,31 @@ test("a converter is back at its place after a power cut, wherever a false answe
   expect(await models.FormerPlace.table.findAll()).toEqual([]);
 });
 
+test("a converter is back at its place also when another one has got that meanwhile", async () => {
+  const site = await start();
+  await add(site, "TCP");
+  await soon(areOnline);
+  const rival = await start(stranger);
+  const dead = { address: "127.0.0.1", port: rival.port, connType: "TCP", serial: "00999", state: "ACTIVE" };
+  await models.Converter.table.insert(dead);
+  await site.offline();
+  await soon(() => expect(manager.converter.getConverter("214")?.status).toBe("DISCONNECTED"));
+  await manager.loadConvertersDB();
+  const ports = async () => (await models.Converter.table.findAll()).map(({ port }) => port);
+  await soon(async () => {
+    await search();
+    expect(await ports()).toEqual([rival.port, site.port]);
+  });
+  await site.online();
+  await soon(async () => {
+    vi.setSystemTime(Date.now() + 60_000);
+    await manager.connectionHandler();
+    expect(await ports()).toEqual([site.port, rival.port]);
+  });
+  vi.useRealTimers();
+  await soon(areOnline);
+});
+
 test("a converter that has truly moved stays there, whoever is at its former address now", async () => {
   const site = await start();
   await add(site, "TCP");

@@ -46,7 +46,10 @@ export class DeviceSearch {
     }
   }
 
-  /** No question to the network crosses a router. But lines that lead to other converters than theirs tell where these are. */
+  /**
+   * The lines on which other converters have answered than those of their records: they tell where these are. A question to
+   * the network doesn't cross a router.
+   */
   private misplaced(): FoundConverter[] {
     const members = [...this.pool.workList.values()].filter(({ props }) => props.inSystem);
     return members
