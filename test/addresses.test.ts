@@ -6,6 +6,11 @@ import { type Browser, TestServer } from "./support/server.ts";
 
 /* After a power cut the router gives out its addresses in another order. */
 
+interface Converter {
+  inSystem: boolean;
+  line: { port: number };
+}
+
 interface Door {
   id: number;
   serial: string;
@@ -64,8 +69,10 @@ async function list<Rows>(what: string): Promise<Rows> {
 async function areBack(): Promise<Door[]> {
   let doors: Door[] = [];
   await soon(async () => {
-    const { data } = await list<{ data: { line: { port: number } }[] }>("converters");
-    expect(data.map(({ line }) => line.port)).toEqual(sites.map(({ port }) => port));
+    const { data } = await list<{ data: Converter[] }>("converters");
+    // The search also finds those of other tests.
+    const known = data.filter(({ inSystem }) => inSystem);
+    expect(known.map(({ line }) => line.port)).toEqual(sites.map(({ port }) => port));
     doors = await list<Door[]>("controllers");
     expect(doors.map(({ status }) => status)).toEqual(simulated().map(() => "ONLINE"));
   }, 60_000);
