@@ -53,6 +53,13 @@ export class JournalState {
     this.wasAway = true;
   }
 
+  /** Has our tables follow although there are no new records. */
+  keepPlace(): void {
+    const { pendingKeyNumberEvent } = this.controller;
+    const to = pendingKeyNumberEvent?.addrInBank ?? this.next ?? 0;
+    this.store.add({ events: [], to, isDoubtful: false, pastEnd: this.pastEnd });
+  }
+
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */
   saveEventReadPointer(pointer: number): void {
     this.next = pointer;

@@ -6,6 +6,7 @@ import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { isPassage } from "../eventTypes.ts";
 import type { ControllerEvent } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
+import { lastWord } from "./knownFires.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 import { withWholeNumbers } from "./wholeNumbers.ts";
@@ -56,8 +57,6 @@ export class JournalStore {
   private readonly waiting: JournalPart[] = [];
   /** Access events of the first part that the last attempt has got as far as to store. */
   private kept: IncomingEvent[] = [];
-  /** What our tables have from us about its last fire. */
-  private storedReport: string | undefined;
   private isStopped = false;
   private timer: NodeJS.Timeout | undefined;
 
@@ -178,21 +177,21 @@ export class JournalStore {
     events: readonly PreparedEvent[],
     { isDoubtful, pastEnd, to }: JournalPart,
   ): Promise<BasicResponse> {
-    const { fireReason, info, props, services } = this.controller;
+    const { info, knownFires, props, services, toldReason } = this.controller;
     const { accessGate, models } = services;
-    const report = `${fireReason} ${pastEnd}`;
+    const word = knownFires.areHeard ? lastWord(toldReason, pastEnd) : undefined;
     const stored = await attempt(() =>
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
         unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
-        if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
+        if (word !== knownFires.stored) await models.FireReport.replace(props.id, toldReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isPassage(type.code));
         const news = isDoubtful ? await accessGate.unrecorded(aboutDoor) : aboutDoor;
         this.kept = await accessGate.keep(await withWholeNumbers(this.controller, news));
         return ok("Event processing done");
       }),
     );
-    if (isOk(stored)) this.storedReport = report;
+    if (isOk(stored)) knownFires.stored = word;
     return stored;
   }
 }

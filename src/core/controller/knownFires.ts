@@ -8,4 +8,25 @@ export class KnownFires {
   areComplete = false;
   /** One that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   late: HeardFire | undefined;
+  /** The fire input was closed, and we knew it, when the ring went round without us. */
+  wasClosed = false;
+  /** The controller has restarted then, by its own clock, while we knew that its fire input was closed. */
+  restartedAt: number | undefined;
+
+  constructor(
+    /** The last word on fires that our tables have. None of a new controller, until we have looked through its past. */
+    public stored?: string,
+    /** Before the server has restarted no fire input held the door open. If one does now, that is news, however old. */
+    readonly wasFree = false,
+  ) {}
+
+  /** Until then all that a controller tells can be of its past, before it came into the system. */
+  get areHeard(): boolean {
+    return this.areComplete || this.stored !== undefined;
+  }
+}
+
+/** To be compared with what is stored. */
+export function lastWord(reason: number, pastEnd: number | null | undefined): string {
+  return `${reason} ${pastEnd ?? "-"}`;
 }
