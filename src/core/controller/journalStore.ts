@@ -191,7 +191,9 @@ export class JournalStore {
         return ok("Event processing done");
       }),
     );
-    if (isOk(stored)) knownFires.stored = word;
+    if (!isOk(stored)) return stored;
+    knownFires.stored = word;
+    props.eventQty += events.length;
     return stored;
   }
 }
