@@ -313,9 +313,14 @@ export class ConvertorClass {
    * locked afterwards.
    */
   checkFireLock(controller?: Controller): BasicResponse | undefined {
-    const refuse = (message: string) =>
-      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, { fireLock: true });
+    const refuse = (message: string, isByInput = false) =>
+      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, {
+        fireLock: true,
+        isByInput,
+      });
     if (this.internalMode === ConverteMode.FIRE) return refuse("Fire mode is active");
+    if (controller?.isHeldByInput)
+      return refuse(`Controller S/N: [${controller.props.serial}] has a closed fire input`, true);
     if (isControllerInFire(controller))
       return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);
     return undefined;

@@ -1,5 +1,5 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
-import { lockedByFire } from "../core/fireModeLock.ts";
+import { fireLockKey, lockedByFire } from "../core/fireModeLock.ts";
 import { setting } from "../core/settings.ts";
 import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
@@ -151,7 +151,7 @@ router.post(
     // A controller that didn't confirm is denied access too, and says nothing of a fire.
     if ((data as { fireLock?: boolean } | undefined)?.fireLock)
       return {
-        key: "FIRE_MODE_CONTROL_LOCKED",
+        key: fireLockKey(opened),
         details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
         data,
       };

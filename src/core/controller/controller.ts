@@ -191,6 +191,12 @@ export class Controller {
     return isOfInput(this.fireReason);
   }
 
+  /** The same while nobody else does, as far as it has told since it has heard of the end of the last fire. */
+  get isHeldAfterFire(): boolean {
+    const { fireOffPending, isCommandedOpen, isHeldByInput, knownFires, lastFireCmdStamp } = this;
+    return isHeldByInput && !isCommandedOpen && !fireOffPending && knownFires.until > lastFireCmdStamp;
+  }
+
   /** The system has put it into evacuation, and nobody has ended that. */
   get isCommandedOpen(): boolean {
     return this.services.models.Evacuation.isOn(this.props.device);

@@ -41,6 +41,11 @@ export class ConverterPool {
     return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
   }
 
+  /** How many doors only their own fire inputs hold open. */
+  get heldByInputs(): number {
+    return [...this.controllers()].filter(({ isHeldAfterFire }) => isHeldAfterFire).length;
+  }
+
   /** Finds a converter by the number that the device itself tells. */
   getConverter(serial: string | undefined): ConvertorClass | undefined {
     return [...this.workList.values()].find(({ props }) => isSameNumber(props.serial, serial));
