@@ -54,7 +54,8 @@ async function busySqlite(): Promise<Outage> {
 describe.concurrent("a server that is killed", () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
   async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
-    const site = await startSite();
+    let past = 0;
+    const site = await startSite({ now: () => Date.now() - past });
     const { engine, drop } = await emptyDatabase("sqlite");
     const ids = await storeDevices(engine, site);
     const server = await TestServer.start({ engine });
@@ -77,7 +78,24 @@ describe.concurrent("a server that is killed", () => {
       await server.stop("SIGKILL");
       await server.start();
     };
-    return { site, ids, evacuated, logIn, restart };
+    /** By the record of the door its fire input has closed three minutes ago. */
+    const closeEarlier = (address: number) => {
+      past = 180_000;
+      site.controller(address).fire(true);
+      past = 0;
+    };
+    /** Ends when the server has looked through the journal of a door three times. */
+    const listen = async (root: Browser, address: number) => {
+      const journal = `/controller/${ids.get(address)}/events?draw=1&start=0&length=1`;
+      const recorded = async () =>
+        ((await root.get(journal)).body as { data: { recordsTotal: number } }).data.recordsTotal;
+      for (let badge = 0; badge < 3; badge++) {
+        const before = await recorded();
+        site.controller(address).badge("0000001A2B3C", "in");
+        await within(20_000, async () => expect(await recorded()).toBeGreaterThan(before));
+      }
+    };
+    return { site, ids, evacuated, logIn, restart, closeEarlier, listen };
   }
 
   const left = (stillEvacuated: number) => ({ body: { data: { mode: "NORMAL", stillEvacuated } } });
@@ -122,6 +140,48 @@ describe.concurrent("a server that is killed", () => {
     await evacuated();
     expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
   });
+
+  test("hears of a fire that has begun behind a lost line minutes ago", async ({ onTestFinished }) => {
+    const { site, evacuated, logIn, restart, closeEarlier, listen } = await prepare(onTestFinished);
+    await listen(await logIn(), 2);
+    await site.offline();
+    closeEarlier(2);
+    await restart();
+    await site.online();
+    await evacuated(2, 3, 5);
+  });
+
+  test("takes no closed fire input for a new fire that was ended, or that an added door tells of", async ({
+    onTestFinished,
+  }) => {
+    const { site, ids, evacuated, logIn, restart, closeEarlier, listen } = await prepare(onTestFinished);
+    let root = await logIn();
+    site.controller(2).fire(true);
+    await evacuated(2, 3, 5);
+    await root.send("POST", "/mode", { mode: "NORMAL" });
+    await evacuated(2);
+
+    const newcomer = async () => {
+      const { body } = await root.get("/controllers?draw=1&start=0&length=100");
+      return (body as { data: { inSystem: boolean }[] }).data.find(({ inSystem }) => !inSystem);
+    };
+    await root.send("DELETE", `/converter/1/controller/${ids.get(3)}`);
+    closeEarlier(3);
+    // Whoever is on a bus is looked for when its line opens.
+    await site.offline();
+    await site.online();
+    await within(20_000, async () => expect(await newcomer()).toBeDefined());
+    const { body } = await root.send("POST", "/converter/1/controller", await newcomer());
+    ids.set(3, (body as { data: { id: number } }).data.id);
+    await listen(root, 3);
+    for (const hasPowerFailed of [false, true]) {
+      if (hasPowerFailed) for (const one of site.controllers) one.restart();
+      await restart();
+      root = await logIn();
+      await Promise.all([listen(root, 2), listen(root, 3)]);
+      await evacuated(2, 3);
+    }
+  }, 120_000);
 
   test("right after the end of a fire still brings that to every door", async ({ onTestFinished }) => {
     const { site, evacuated, logIn, restart } = await prepare(onTestFinished);
