@@ -2,10 +2,8 @@
  * In a fire the doors are held open. An operator's command would take one out of the evacuation, and leave it locked
  * afterwards.
  */
-import type { BasicResponse } from "../utils/response.ts";
 import { RouteMatcher } from "../utils/routeMatcher.ts";
 import type { Outcome } from "./outcome.ts";
-import type { MessageKey } from "./systemLogMessage.ts";
 
 /** What commands equipment, or takes it out of reach of the evacuation. Leaving fire mode must stay possible. */
 export const LOCKED_ROUTES = [
@@ -37,12 +35,6 @@ export function lockedByFire(method: string, path: string): Outcome {
     details: ` REQUEST: [${method} ${path}]`,
     data: { fireLock: true },
   };
-}
-
-/** Names the reason for which `checkFireLock` has refused a command. */
-export function fireLockKey({ data }: BasicResponse): MessageKey {
-  const { isByInput } = data as { isByInput?: boolean };
-  return isByInput ? "FIRE_INPUT_CONTROL_LOCKED" : "FIRE_MODE_CONTROL_LOCKED";
 }
 
 export function isFireMode(deviceManager: { getMode(): string } | null | undefined): boolean {

@@ -1,6 +1,5 @@
 import type { Request } from "express";
 import type { ImportOptions } from "../core/controllerClass.ts";
-import { fireLockKey } from "../core/fireModeLock.ts";
 import { SystemMessage } from "../core/systemLogMessage.ts";
 import { isOk } from "../utils/response.ts";
 import { carrierOf, controllerIdOf } from "./devices/onController.ts";
@@ -53,7 +52,7 @@ async function queueControllerMemoryMaintenance(
     {
       ERROR_BUSY: [isBusy ? "CONTROLLER_BUSY_ERROR" : "CONTROLLER_OFFLINE_ERROR", details],
       ERROR_NOT_READY: ["CONTROLLER_OFFLINE_ERROR", details],
-      ERROR_ACCESS_DENIED: [fireLockKey(queued), details],
+      ERROR_ACCESS_DENIED: ["FIRE_MODE_CONTROL_LOCKED", details],
     },
     ["CONTROLLER_ERROR_INVALID_DATA", details],
   );

@@ -1,5 +1,5 @@
 import { DEFAULT_MODE_PERIODS } from "../core/controllerClass.ts";
-import { fireLockKey, lockedByFire } from "../core/fireModeLock.ts";
+import { lockedByFire } from "../core/fireModeLock.ts";
 import { setting } from "../core/settings.ts";
 import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
@@ -149,9 +149,10 @@ router.post(
       };
     }
     // A controller that didn't confirm is denied access too, and says nothing of a fire.
-    if ((data as { fireLock?: boolean } | undefined)?.fireLock)
+    const { fireLock, isByInput } = (data ?? {}) as { fireLock?: boolean; isByInput?: boolean };
+    if (fireLock)
       return {
-        key: fireLockKey(opened),
+        key: isByInput ? "FIRE_INPUT_CONTROL_LOCKED" : "FIRE_MODE_CONTROL_LOCKED",
         details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
         data,
       };

@@ -1,7 +1,6 @@
 import type { Request } from "express";
 import type { Controller } from "../../core/controllerClass.ts";
 import type { ConvertorClass } from "../../core/converterClass.ts";
-import { fireLockKey } from "../../core/fireModeLock.ts";
 import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
@@ -85,7 +84,7 @@ export function unlessInFire(work: Work): Work {
     const refusal = found.converter.checkFireLock(found.controller);
     if (!refusal) return work(found);
     return {
-      key: fireLockKey(refusal),
+      key: "FIRE_MODE_CONTROL_LOCKED",
       details: labelled({ "CONTROLLER ID": found.id, MESSAGE: refusal.message }),
       data: { fireLock: true },
     };
