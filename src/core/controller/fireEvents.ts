@@ -3,7 +3,6 @@ import type { Models } from "../../models/registry.ts";
 import type { FireAlarm } from "../accessGatewayClass.ts";
 import { EventType } from "../vantel_event_info.ts";
 import { doorTimeOf, type JournalRecord } from "./journalEvents.ts";
-import { lastWord } from "./knownFires.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
@@ -90,7 +89,11 @@ export function lookAheadForFires(controller: Controller, newest: readonly Journ
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
   if (last?.type.code !== EventType.EVENT_FIRE) return;
   const fire = newFire(controller, fireEvent(last));
-  if (fire && !fire.isOddlyTimed) raise(controller, fire);
+  if (!fire) return;
+  const { knownFires } = controller;
+  const isSure = !fire.isOddlyTimed || knownFires.glimpsed === fire.time;
+  knownFires.glimpsed = fire.time;
+  if (isSure) raise(controller, fire);
 }
 
 /** All that the controller had written by then has been looked through. */
@@ -107,7 +110,7 @@ export function endLookingForFires(controller: Controller, at: number): void {
   }
   knownFires.late = undefined;
   if (late) raise(controller, late);
-  if (late || knownFires.stored !== lastWord(controller.toldReason, journal.pastEnd)) journal.keepPlace();
+  journal.keepUp();
 }
 
 /** What the controllers have told last of a fire, by their ids. */

@@ -346,19 +346,28 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(heard);
     });
 
-    test("at the end of a long journal is heard before the rest is read, and once", async () => {
-      record(...Array.from({ length: 400 }, () => "0C 0000 at 00"), "26 0303 at 11");
+    test.each([
+      [", and once", false, 7],
+      [", also when it began long ago", true, 30],
+    ])("at the end of a long journal is heard before the rest is read%s", async (_, isOld, limit) => {
+      if (isOld) {
+        await read();
+        vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
+        await restart();
+        watch();
+      }
+      record(...Array.from({ length: 500 }, () => "0C 0000 at 00"), "26 0303 at 11");
       let heardAfter = 0;
       const before = site.requests.length;
       controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", () => {
         heardAfter = site.requests.length - before;
       });
       await read();
-      expect(heardAfter).toBeLessThan(7);
+      expect(heardAfter).toBeLessThan(limit);
       expect([controller.fireState, alarms, await journal()]).toMatchObject([
         1,
         { length: 1 },
-        { length: 401 },
+        { length: 501 },
       ]);
     });
 
@@ -380,7 +389,6 @@ onBothEngines((database) => {
 
     /** What the door tells while the server is away for ten minutes. Answers how many alarms it raises afterwards. */
     async function tellLater(...records: string[]): Promise<number> {
-      await controller.journal.store.work;
       record(...records);
       vi.spyOn(Date, "now").mockReturnValue(Date.now() + 600_000);
       await restart();
@@ -398,6 +406,7 @@ onBothEngines((database) => {
       ["that was told of another one", ["26 0901 at 01"], [`${off} at 10`, `${on} at 11`], 1],
     ])("that began while the server was away is heard at a door %s", async (_, known, news, heard) => {
       record(...known);
+      await read();
       await read();
       expect(await tellLater(...news)).toBe(heard);
       expect(await tellLater(), "after the next restart").toBe(0);

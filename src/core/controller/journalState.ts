@@ -2,6 +2,7 @@ import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { ReadRecords } from "./journalEvents.ts";
 import { JournalStore } from "./journalStore.ts";
+import { lastWord } from "./knownFires.ts";
 import type { Controller } from "./types.ts";
 
 /** How far the journal of a controller is read. Our tables follow when they can. */
@@ -53,11 +54,13 @@ export class JournalState {
     this.wasAway = true;
   }
 
-  /** Has our tables follow although there are no new records. */
-  keepPlace(): void {
-    const { pendingKeyNumberEvent } = this.controller;
-    const to = pendingKeyNumberEvent?.addrInBank ?? this.next ?? 0;
-    this.store.add({ events: [], to, isDoubtful: false, pastEnd: this.pastEnd });
+  /** Has our tables follow what was found out without new records: that there are none, or that a fire has been told of. */
+  keepUp(): void {
+    const { info, knownFires, pendingKeyNumberEvent, toldReason } = this.controller;
+    const { next = 0, pastEnd } = this;
+    const to = pendingKeyNumberEvent?.addrInBank ?? next;
+    const isKept = to === info.readEventPointer && knownFires.stored === lastWord(toldReason, pastEnd);
+    if (!isKept && !this.store.isBusy) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */

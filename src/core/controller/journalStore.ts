@@ -62,6 +62,10 @@ export class JournalStore {
 
   constructor(private readonly controller: Controller) {}
 
+  get isBusy(): boolean {
+    return this.waiting.length > 0;
+  }
+
   add(part: JournalPart): void {
     const [first, ...others] = this.waiting;
     const last = others.at(-1);

@@ -8,6 +8,8 @@ export class KnownFires {
   areComplete = false;
   /** One that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   late: HeardFire | undefined;
+  /** When the one began that the newest records have told of, read ahead of the rest. An old one counts if it is read twice. */
+  glimpsed: number | undefined;
   /** The fire input was closed, and we knew it, when the ring went round without us. */
   wasClosed = false;
   /** The controller has restarted then, by its own clock, while we knew that its fire input was closed. */
