@@ -159,8 +159,10 @@ export class Controller {
     this.info = firstInfo(this.props, info);
     this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
     this.modes.update({ fireMode: this.fireState === 1 });
-    if (fireReport?.isComplete)
-      this.knownFires = new KnownFires(lastWord(this.fireReason, fireReport.pastEnd), !this.isHeldByInput);
+    if (fireReport?.isComplete) {
+      const wasFree = !this.isHeldByInput || this.isCommandedOpen;
+      this.knownFires = new KnownFires(lastWord(this.fireReason, fireReport.pastEnd), wasFree);
+    }
     this.journal = new JournalState(this, lastEvent, fireReport?.pastEnd ?? undefined);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),

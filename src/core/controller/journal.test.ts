@@ -482,6 +482,9 @@ onBothEngines((database) => {
       site.controller(DOOR).restart();
       await read();
       expect(alarms).toHaveLength(2);
+      await badgeAMinuteLater(1);
+      site.controller(DOOR).restart();
+      expect(await tellLater()).toBe(1);
       models.Evacuation.end();
       models.Evacuation.acknowledgeEnd(controller.props.device);
     });

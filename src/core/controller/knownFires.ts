@@ -18,7 +18,7 @@ export class KnownFires {
   constructor(
     /** The last word on fires that our tables have. None of a new controller, until we have looked through its past. */
     public stored?: string,
-    /** Before the server has restarted no fire input held the door open. If one does now, that is news, however old. */
+    /** When the server has restarted, its fire input wasn't closed, or nobody had ended that fire. What comes is news. */
     readonly wasFree = false,
   ) {}
 
