@@ -133,7 +133,7 @@ export async function readEvacuations(
 
 /**
  * Takes over what a controller reports of its evacuation. One that has begun without us puts the whole site into
- * fire mode, unless that was long ago.
+ * fire mode, unless the site knows of it already.
  */
 export function handleFireEvent(controller: Controller, event: FireEvent): void {
   const { knownFires } = controller;
@@ -200,7 +200,7 @@ function ownAgeOf({ time: clock }: Controller, time: number): number | undefined
   return clock?.readAt === undefined ? undefined : clock.stamp + performance.now() - clock.readAt - time;
 }
 
-/** Whoever has ended the last fire has ended this one, too. */
+/** Whoever has ended the last fire has ended this one, too, if it is over. */
 function isFromBeforeLastEnd(controller: Controller, { time }: HeardFire): boolean {
   const { endedAt } = controller.services.models.Evacuation;
   // The controller's clock is the one that nobody has set since, if its line was away.

@@ -462,6 +462,22 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(heard);
     });
 
+    test("that was over before the server restarted is over with the last one, too", async () => {
+      await read();
+      const { Evacuation } = models;
+      Evacuation.end([controller.props.device]);
+      await Evacuation.store();
+      Evacuation.endedAt = undefined;
+      record(`${on} at 11`, `${off} at 16`);
+      vi.spyOn(Date, "now").mockReturnValue(now + 20_000);
+      await Evacuation.load();
+      await restart();
+      watch();
+      await read();
+      expect(alarms).toEqual([]);
+      Evacuation.acknowledgeEnd(controller.props.device);
+    });
+
     test("isn't raised again by an input that is still closed when its door restarts", async () => {
       site.controller(DOOR).fire(true);
       await read();

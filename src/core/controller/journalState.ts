@@ -59,8 +59,9 @@ export class JournalState {
   /** Has our tables follow what was found out without new records: that there are none, or that a fire has been told of. */
   keepUp(): void {
     const { info, knownFires, pendingKeyNumberEvent, toldReason } = this.controller;
-    const { next = 0, pastEnd } = this;
-    const to = pendingKeyNumberEvent?.addrInBank ?? next;
+    const { next, pastEnd } = this;
+    // Until the first record is read, a read-back can still bring all that is older.
+    const to = info.readEventPointer === undefined ? undefined : (pendingKeyNumberEvent?.addrInBank ?? next);
     const isKept = to === info.readEventPointer && knownFires.stored === lastWord(toldReason, pastEnd);
     if (!isKept && !this.store.isBusy) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
   }

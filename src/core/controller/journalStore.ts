@@ -28,8 +28,8 @@ export interface PreparedEvent extends IncomingEvent {
 /** Events that were read together. */
 interface JournalPart {
   events: PreparedEvent[];
-  /** Where the journal goes on behind them. */
-  to: number;
+  /** Where the journal goes on behind them; none as long as nothing was read. */
+  to: number | undefined;
   /** Some of them may be stored already. */
   isDoubtful: boolean;
   /** Where the past of a read-back ends that goes on behind them. */
@@ -187,7 +187,8 @@ export class JournalStore {
     const stored = await attempt(() =>
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
-        unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
+        if (to !== undefined)
+          unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
         if (word !== knownFires.stored) await models.FireReport.replace(props.id, toldReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isPassage(type.code));
         const news = isDoubtful ? await accessGate.unrecorded(aboutDoor) : aboutDoor;
