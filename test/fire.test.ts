@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import { startSite } from "../simulator/index.ts";
+import { type Controller, startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
 import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
@@ -8,6 +8,9 @@ import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 const DOOR = 2;
+
+/** So many milliseconds ago it is at the doors. */
+let past = 0;
 
 /** A database that leaves the server alone, and comes back when the returned function is called. */
 interface Outage {
@@ -54,7 +57,6 @@ async function busySqlite(): Promise<Outage> {
 describe.concurrent("a server that is killed", () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
   async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
-    let past = 0;
     const site = await startSite({ now: () => Date.now() - past });
     const { engine, drop } = await emptyDatabase("sqlite");
     const ids = await storeDevices(engine, site);
@@ -78,24 +80,7 @@ describe.concurrent("a server that is killed", () => {
       await server.stop("SIGKILL");
       await server.start();
     };
-    /** By the record of the door its fire input has closed three minutes ago. */
-    const closeEarlier = (address: number) => {
-      past = 180_000;
-      site.controller(address).fire(true);
-      past = 0;
-    };
-    /** Ends when the server has looked through the journal of a door three times. */
-    const listen = async (root: Browser, address: number) => {
-      const journal = `/controller/${ids.get(address)}/events?draw=1&start=0&length=1`;
-      const recorded = async () =>
-        ((await root.get(journal)).body as { data: { recordsTotal: number } }).data.recordsTotal;
-      for (let badge = 0; badge < 3; badge++) {
-        const before = await recorded();
-        site.controller(address).badge("0000001A2B3C", "in");
-        await within(20_000, async () => expect(await recorded()).toBeGreaterThan(before));
-      }
-    };
-    return { site, ids, evacuated, logIn, restart, closeEarlier, listen };
+    return { site, ids, evacuated, logIn, restart };
   }
 
   const left = (stillEvacuated: number) => ({ body: { data: { mode: "NORMAL", stillEvacuated } } });
@@ -142,10 +127,10 @@ describe.concurrent("a server that is killed", () => {
   });
 
   test("hears of a fire that has begun behind a lost line minutes ago", async ({ onTestFinished }) => {
-    const { site, evacuated, logIn, restart, closeEarlier, listen } = await prepare(onTestFinished);
-    await listen(await logIn(), 2);
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    await listen(await logIn(), site.controller(2), ids.get(2));
     await site.offline();
-    closeEarlier(2);
+    closeEarlier(site.controller(2));
     await restart();
     await site.online();
     await evacuated(2, 3, 5);
@@ -154,9 +139,10 @@ describe.concurrent("a server that is killed", () => {
   test("takes no closed fire input for a new fire that was ended, or that an added door tells of", async ({
     onTestFinished,
   }) => {
-    const { site, ids, evacuated, logIn, restart, closeEarlier, listen } = await prepare(onTestFinished);
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const [gate, lobby] = [site.controller(2), site.controller(3)];
     let root = await logIn();
-    site.controller(2).fire(true);
+    gate.fire(true);
     await evacuated(2, 3, 5);
     await root.send("POST", "/mode", { mode: "NORMAL" });
     await evacuated(2);
@@ -166,19 +152,19 @@ describe.concurrent("a server that is killed", () => {
       return (body as { data: { inSystem: boolean }[] }).data.find(({ inSystem }) => !inSystem);
     };
     await root.send("DELETE", `/converter/1/controller/${ids.get(3)}`);
-    closeEarlier(3);
+    closeEarlier(lobby);
     // Whoever is on a bus is looked for when its line opens.
     await site.offline();
     await site.online();
     await within(20_000, async () => expect(await newcomer()).toBeDefined());
     const { body } = await root.send("POST", "/converter/1/controller", await newcomer());
-    ids.set(3, (body as { data: { id: number } }).data.id);
-    await listen(root, 3);
+    const { id } = (body as { data: { id: number } }).data;
+    await listen(root, lobby, id);
     for (const hasPowerFailed of [false, true]) {
       if (hasPowerFailed) for (const one of site.controllers) one.restart();
       await restart();
       root = await logIn();
-      await Promise.all([listen(root, 2), listen(root, 3)]);
+      await Promise.all([listen(root, gate, ids.get(2)), listen(root, lobby, id)]);
       await evacuated(2, 3);
     }
   }, 120_000);
@@ -240,6 +226,26 @@ describe.concurrent("a fire reaches every door", () => {
     expect(await mode()).toMatchObject({ data: { mode: "NORMAL" } });
   });
 });
+
+/** By the record of the door its fire input has closed three minutes ago. */
+function closeEarlier(door: Controller): void {
+  past = 180_000;
+  door.fire(true);
+  past = 0;
+}
+
+/** Ends when the server has looked through the journal of a door three times. */
+async function listen(browser: Browser, door: Controller, id?: number): Promise<void> {
+  const recorded = async () => {
+    const { body } = await browser.get(`/controller/${id}/events?draw=1&start=0&length=1`);
+    return (body as { data: { recordsTotal: number } }).data.recordsTotal;
+  };
+  for (let badge = 0; badge < 3; badge++) {
+    const before = await recorded();
+    door.badge("0000001A2B3C", "in");
+    await within(20_000, async () => expect(await recorded()).toBeGreaterThan(before));
+  }
+}
 
 function within(timeout: number, check: () => unknown): Promise<unknown> {
   return vi.waitFor(check, { timeout, interval: 100 });

@@ -313,14 +313,11 @@ export class ConvertorClass {
    * locked afterwards.
    */
   checkFireLock(controller?: Controller): BasicResponse | undefined {
-    const refuse = (message: string, isByInput = false) =>
-      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, {
-        fireLock: true,
-        isByInput,
-      });
+    const isByInput = this.internalMode !== ConverteMode.FIRE && controller?.isHeldByInput;
+    const data = { fireLock: true, isByInput };
+    const refuse = (message: string) =>
+      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, data);
     if (this.internalMode === ConverteMode.FIRE) return refuse("Fire mode is active");
-    if (controller?.isHeldByInput)
-      return refuse(`Controller S/N: [${controller.props.serial}] has a closed fire input`, true);
     if (isControllerInFire(controller))
       return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);
     return undefined;
