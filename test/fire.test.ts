@@ -9,9 +9,6 @@ import { type Browser, TestServer } from "./support/server.ts";
 
 const DOOR = 2;
 
-/** So many milliseconds ago it is at the doors. */
-let past = 0;
-
 /** A database that leaves the server alone, and comes back when the returned function is called. */
 interface Outage {
   engine: Engine;
@@ -226,6 +223,9 @@ describe.concurrent("a fire reaches every door", () => {
     expect(await mode()).toMatchObject({ data: { mode: "NORMAL" } });
   });
 });
+
+/** So many milliseconds the doors are behind. */
+let past = 0;
 
 /** By the record of the door its fire input has closed three minutes ago. */
 function closeEarlier(door: Controller): void {
