@@ -55,12 +55,13 @@ test("whoever ends a fire reads of a new one, and which doors their own fire inp
   const gate = pages.site.controller(2);
   const yard = pages.site.controller(4);
   const browser = await pages.server.asRoot();
-  const state = async () => JSON.stringify((await browser.get("/mode")).body);
+  const lastAlarm = async () =>
+    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
   const page = await open(async () => {
     if (yard.status.evacuation) return;
-    const before = await state();
+    const before = await lastAlarm();
     yard.fire(true);
-    await expect.poll(state, { timeout: 10_000 }).not.toBe(before);
+    await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
   });
   await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
   gate.fire(true);
