@@ -41,9 +41,12 @@ export class ConverterPool {
     return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
   }
 
-  /** How many doors only their own fire inputs hold open. */
+  /** How many doors only their own fire inputs hold open. Those that are switched off don't count here either. */
   get heldByInputs(): number {
-    return [...this.controllers()].filter(({ isHeldAfterFire }) => isHeldAfterFire).length;
+    return [...this.workList.values()]
+      .filter(({ props }) => props.state === "ACTIVE")
+      .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
+      .filter(({ isHeldAfterFire, props }) => isHeldAfterFire && props.state === "ACTIVE").length;
   }
 
   /** Finds a converter by the number that the device itself tells. */
