@@ -8,21 +8,21 @@ export class KnownFires {
   areComplete = false;
   /** One that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   late: HeardFire | undefined;
-  /** When the one began that the newest records have told of, read ahead of the rest. An old one counts if it is read twice. */
+  /** When the fire began that the newest records tell of, read ahead of the rest. An old one has to be read twice. */
   glimpsed: number | undefined;
   /** The fire input was closed, and we knew it, when the ring went round without us. */
   wasClosed = false;
-  /** The controller has restarted then, by its own clock, while we knew that its fire input was closed. */
+  /** When the controller restarted, by its own clock, if we knew that its fire input was closed. */
   restartedAt: number | undefined;
 
   constructor(
     /** The last word on fires that our tables have. None of a new controller, until we have looked through its past. */
     public stored?: string,
-    /** When the server has restarted, its fire input wasn't closed, or nobody had ended that fire. What comes is news. */
+    /** Its fire input was open before the server restarted, or nobody had ended that fire. A closed one is news, however old. */
     readonly wasFree = false,
   ) {}
 
-  /** Until then all that a controller tells can be of its past, before it came into the system. */
+  /** Whether we have ever got to the end of its journal. What a new controller tells before is of its past. */
   get areHeard(): boolean {
     return this.areComplete || this.stored !== undefined;
   }
