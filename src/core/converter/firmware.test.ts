@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Site, type SiteOptions, startSite } from "../../../simulator/index.ts";
 import { emptyDatabase } from "../../../test/support/database.ts";
-import { controllerOf, driveSite } from "../../../test/support/devices.ts";
+import { controllerOf, driveSite, forgetEvacuations } from "../../../test/support/devices.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";
 import { type ConvertorClass, firmwareGlobal } from "../converterClass.ts";
@@ -43,6 +43,7 @@ afterEach(async () => {
 });
 
 async function drive(options: SiteOptions = {}, isSerial = false): Promise<void> {
+  forgetEvacuations(models);
   site = await startSite(options);
   const serial = isSerial && ({ type: "SERIAL", address: await site.openSerial(), port: 230_400 } as const);
   converter = await driveSite(models, site, serial || undefined);
