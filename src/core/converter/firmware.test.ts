@@ -138,6 +138,13 @@ test("a fire ends an update that hasn't reached the loader yet, and comes first 
   expect(await late).toMatchObject({ status: "OK" });
   await waitUntil(() => expect([2, 3, 4, 5].every(isEvacuated)).toBe(true), 5000);
   expect(site.firmware.version).toBe("3.0.76");
+
+  // So it is after a restart in the fire. A door without a fire mode would lock meanwhile.
+  converter.setInternalMode("NORMAL");
+  await waitUntil(() => expect(converter.hasOpenDoors).toBe(true));
+  expect(await converter.updateFirmware(site.rom(FILE_SIZE))).toMatchObject({
+    message: expect.stringContaining("пожара"),
+  });
 }, 60_000);
 
 test("a fire that begins while a controller is half written waits for it, and then reaches its door too", async () => {
