@@ -170,7 +170,7 @@ export class VantelDeviceMangager {
     const converter = workList.get(id);
     await converter?.dispose();
     workList.delete(id);
-    if (converter) tellOfOpenDoors(converter);
+    if (converter) this.tellOfOpenDoors(converter);
     return deleted;
   }
 
@@ -266,6 +266,17 @@ export class VantelDeviceMangager {
     this.updatedAt = Math.max(Date.now(), this.updatedAt + 1);
   }
 
+  /** Nobody tells the doors of a deleted converter any more that a fire is over, unless another one has them by now. */
+  private tellOfOpenDoors({ controllersManager, props }: ConvertorClass): void {
+    const open = [...controllersManager.listMap.values()].filter(
+      (door) => door.isEvacuated && !this.converter.getController(door.props.id),
+    );
+    if (open.length === 0) return;
+    const doors = open.map((door) => `${door.props.name ?? ""} S/N ${door.props.serial}`.trim());
+    const details = ` CONVERTER S/N: [${props.serial}] DOORS: [${doors.join(", ")}]`;
+    log.report("DELETE_CONVERTER", "DOORS_LEFT_OPEN", details);
+  }
+
   private async restore(record: ConverterRow): Promise<BasicResponse<ConverterRow>> {
     const { address, port, serial } = record;
     await this.take(record);
@@ -319,15 +330,6 @@ export class VantelDeviceMangager {
       log.reportFault("PROXY_HANDLER", error);
     }
   }
-}
-
-/** Its line can be away for good, but from now on nobody tells them that the fire is over. */
-function tellOfOpenDoors({ controllersManager, props }: ConvertorClass): void {
-  const open = [...controllersManager.listMap.values()].filter(({ isEvacuated }) => isEvacuated);
-  if (open.length === 0) return;
-  const doors = open.map((one) => `${one.props.name ?? ""} S/N ${one.props.serial}`.trim());
-  const details = ` CONVERTER S/N: [${props.serial}] DOORS: [${doors.join(", ")}]`;
-  log.report("DELETE_CONVERTER", "DOORS_LEFT_OPEN", details);
 }
 
 function alreadyAssigned(): BasicResponse<never> {
