@@ -55,7 +55,7 @@ async function busySqlite(): Promise<Outage> {
   };
 }
 
-describe.concurrent("a server that is killed", () => {
+describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
   async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
     const site = await startSite();
@@ -132,7 +132,7 @@ describe.concurrent("a server that is killed", () => {
     site.controller(2).fire(false);
     await evacuated();
     expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
-  }, 120_000);
+  });
 
   test("in a fire remembers doors that are deleted with their line and added again", async ({
     onTestFinished,
@@ -174,7 +174,7 @@ describe.concurrent("a server that is killed", () => {
     await third.send("POST", "/mode", { mode: "NORMAL" });
     await evacuated();
     await within(10_000, async () => expect(await third.get("/mode")).toMatchObject(left(0)));
-  }, 120_000);
+  });
 
   test("right after the end of a fire still brings that to every door", async ({ onTestFinished }) => {
     const { site, evacuated, logIn, restart } = await prepare(onTestFinished);
