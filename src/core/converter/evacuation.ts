@@ -7,8 +7,8 @@ import { ConverteMode } from "./types.ts";
 const QUICK_COMMANDS = 2;
 
 /**
- * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, then those that
- * have missed a command, and then the one whose last command is the oldest.
+ * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, and then the one
+ * whose last command is the oldest. Whoever has missed a request may be gone, and must not hold up the others.
  */
 export function nextToTell(converter: ConvertorClass): Controller | undefined {
   const { controllersManager, internalMode, services, silence } = converter;
@@ -16,11 +16,14 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
   // This is asked between any two exchanges.
   if (!isFire && services.models.Evacuation.isEmpty) return undefined;
   let next: Controller | undefined;
+  const missesOf = ({ lastAddress, missedFireCmds }: Controller) =>
+    missedFireCmds + silence.missesOf(lastAddress);
   for (const controller of controllersManager.listMap.values()) {
-    const { lastAddress, missedFireCmds } = controller;
+    const { lastAddress, lastFireCmdStamp, missedFireCmds } = controller;
     if (missedFireCmds >= QUICK_COMMANDS || !lastAddress || silence.has(lastAddress)) continue;
     if (!isTold(controller, isFire) || !isFireCommandDue(controller, isFire)) continue;
-    if (!next || waitsLonger(controller, next)) next = controller;
+    const order = next && (missesOf(controller) - missesOf(next) || lastFireCmdStamp - next.lastFireCmdStamp);
+    if (order === undefined || order < 0) next = controller;
   }
   return next;
 }
@@ -37,9 +40,4 @@ export function isLineAwaited({ controllersManager, internalMode }: ConvertorCla
  */
 function isTold({ isCommandedOpen, props }: Controller, isFire: boolean): boolean {
   return !isFire || (props.inSystem ? props.state === ControllerStates.ACTIVE : isCommandedOpen);
-}
-
-function waitsLonger(one: Controller, other: Controller): boolean {
-  if (one.lastFireCmdStamp !== other.lastFireCmdStamp) return one.lastFireCmdStamp < other.lastFireCmdStamp;
-  return one.missedFireCmds < other.missedFireCmds;
 }

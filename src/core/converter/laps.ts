@@ -41,14 +41,15 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
 };
 
-/** Tells a controller what it has missed of a fire. It has just answered, so it can take its time. */
+/** Tells a controller what it has missed of a fire. One that has just answered can take its time. */
 export async function remindOfFire(
   converter: ConvertorClass,
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
   const isFire = converter.internalMode === ConverteMode.FIRE;
-  if (controller.status === "ONLINE" && isFireCommandDue(controller, isFire))
+  const hasAnswered = converter.silence.missesOf(controller.lastAddress) === 0;
+  if (controller.status === "ONLINE" && hasAnswered && isFireCommandDue(controller, isFire))
     await syncFireMode(converter, controller, bus);
 }
 

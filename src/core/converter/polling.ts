@@ -32,6 +32,10 @@ const LONGEST_HOLD = 100;
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
 
+/** In milliseconds, from one silent controller that is asked to the next. In a fire that takes less time, and is urgent. */
+const PAUSE = 10_000;
+const PAUSE_IN_FIRE = 1000;
+
 type TimeLeft = () => number;
 
 /**
@@ -188,8 +192,9 @@ export class Polling {
 
   /** Finds out whether the silent controllers are back. */
   private async askSilent(): Promise<void> {
-    const { silence } = this.converter;
-    for (let address = silence.next(); address !== undefined; address = silence.next()) {
+    const { internalMode, silence } = this.converter;
+    const next = () => silence.next(internalMode === "FIRE" ? PAUSE_IN_FIRE : PAUSE);
+    for (let address = next(); address !== undefined; address = next()) {
       await this.nextTurn();
       await this.ask(address);
     }
@@ -198,11 +203,14 @@ export class Polling {
   /** A controller can start later than its converter: then no scan has found it yet, and none begins soon. */
   private async askMissing(): Promise<void> {
     const { controllersManager, silence } = this.converter;
-    for (const { lastAddress, props } of [...controllersManager.listMap.values()]) {
-      const isMissing = props.inSystem && props.state === ControllerStates.ACTIVE && props.idOnBus === null;
-      if (!isMissing || !lastAddress || this.scan || silence.has(lastAddress)) continue;
+    const isMissing = ({ props }: Controller) =>
+      props.inSystem && props.state === ControllerStates.ACTIVE && props.idOnBus === null;
+    // Of two that have changed places the first answer finds one, and the second the other.
+    const missing = [...controllersManager.listMap.values()].filter(isMissing);
+    for (const address of missing.map(({ lastAddress }) => lastAddress)) {
+      if (!address || this.scan || silence.has(address)) continue;
       await this.nextTurn();
-      await this.ask(lastAddress);
+      await this.ask(address);
     }
   }
 
@@ -263,8 +271,11 @@ export class Polling {
     const { controllersManager, internalMode, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
     let isWholeBus = !scheduler.isPatient;
-    // In a fire a missed answer puts nobody aside.
-    if (internalMode === "FIRE") for (const one of controllersManager.listMap.values()) one.endRepair();
+    if (internalMode === "FIRE") {
+      this.connection.expectSilence();
+      // A missed answer puts nobody aside.
+      for (const one of controllersManager.listMap.values()) one.endRepair();
+    }
     while (true) {
       await this.nextTurn();
       const controller = controllersManager.getNextActiveController(isWholeBus);
