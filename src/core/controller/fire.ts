@@ -113,13 +113,16 @@ async function evacuateAddress(controller: Controller, bus: Bus): Promise<BasicR
   return sent;
 }
 
-/** Who refuses the command has no fire mode, or another one than expected: two devices can just have changed places. */
+/**
+ * Whoever refuses the command gets the door opened instead. It has no fire mode, or another one than expected, because two
+ * devices have just changed places.
+ */
 async function evacuate(controller: Controller, expected: FireCommandKind, bus: Bus): Promise<BasicResponse> {
   const kind = controller.isHeldOpen ? "DOOR" : expected;
   const sent = await command(kind, controller.lastAddress, bus, true);
-  const isUnexpected = kind !== "DOOR" && isRefused(sent);
-  controller.isHeldOpen = kind === "DOOR" || isUnexpected;
-  return isUnexpected ? command("DOOR", controller.lastAddress, bus, true) : sent;
+  const isOtherKind = kind !== "DOOR" && isRefused(sent);
+  controller.isHeldOpen = kind === "DOOR" || isOtherKind;
+  return isOtherKind ? command("DOOR", controller.lastAddress, bus, true) : sent;
 }
 
 async function command(

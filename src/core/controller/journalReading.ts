@@ -52,8 +52,8 @@ export async function controllerReadEvents(
     const place = [SETTINGS_BLOCK, EVENTS_BANK_NUM, address, size] as const;
     const read = await readMemory(props.idOnBus, header, ...place, line);
     if (isRefusal(read)) {
-      // One of them can't be read. Those before it come home first.
       if (size > EVENT_SIZE) {
+        // One of them can't be read. Those before it come home first.
         chunk = EVENT_SIZE;
         end = address + size;
         continue;
@@ -64,6 +64,7 @@ export async function controllerReadEvents(
       break;
     }
     if (!isOk(read)) return read as BasicResponse<never>;
+    controller.journal.refusals.delete(address);
     // A controller can return less than asked: the next command goes on there.
     const records = answerOf(read.data);
     if (records.length === 0) {

@@ -10,6 +10,7 @@ const ENOUGH_MISSED = 2;
 export class Silence {
   /** How many requests each has missed. The one that was asked last is the last. */
   private readonly missed = new Map<number, number>();
+  /** When one was asked in vain that was known to be silent. */
   private lastMiss = 0;
 
   hear(address: number): void {
@@ -18,10 +19,10 @@ export class Silence {
   }
 
   miss(address: number): void {
+    if (this.has(address)) this.lastMiss = Date.now();
     const count = this.missesOf(address) + 1;
     this.missed.delete(address);
     this.missed.set(address, count);
-    if (this.has(address)) this.lastMiss = Date.now();
   }
 
   has(address: number | null): boolean {
@@ -33,7 +34,7 @@ export class Silence {
     return this.missed.get(address ?? 0) ?? 0;
   }
 
-  /** The one to ask now, unless another one has missed its request within so many milliseconds. */
+  /** The one to ask now, unless one was asked in vain within so many milliseconds. */
   next(pause: number): number | undefined {
     if (!timeDiff(Date.now(), this.lastMiss, pause)) return undefined;
     return [...this.missed.keys()].find((one) => this.has(one));
