@@ -32,9 +32,8 @@ const LONGEST_HOLD = 100;
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
 
-/** In milliseconds, from one silent controller that is asked to the next. In a fire that takes less time, and is urgent. */
+/** In milliseconds. Whoever asks a silent controller waits for seconds, and asks the next one so much later. */
 const PAUSE = 10_000;
-const PAUSE_IN_FIRE = 1000;
 
 type TimeLeft = () => number;
 
@@ -190,11 +189,12 @@ export class Polling {
     if (await this.scan.goOn((run) => this.lend(run))) this.scan = undefined;
   }
 
-  /** Finds out whether the silent controllers are back. */
+  /** Finds out whether the silent controllers are back. In a fire that is urgent, and none is waited for. */
   private async askSilent(): Promise<void> {
-    const { internalMode, silence } = this.converter;
-    const next = () => silence.next(internalMode === "FIRE" ? PAUSE_IN_FIRE : PAUSE);
-    for (let address = next(); address !== undefined; address = next()) {
+    const { silence } = this.converter;
+    const timeLeft = countdown(LONGEST_VISIT);
+    const next = () => silence.next(this.converter.internalMode === "FIRE" ? 0 : PAUSE);
+    for (let address = next(); address !== undefined && timeLeft() > 0; address = next()) {
       await this.nextTurn();
       await this.ask(address);
     }
@@ -222,7 +222,9 @@ export class Polling {
     const isFire = internalMode === "FIRE";
     // Meanwhile others have to be held open.
     const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
+    const { sent } = connection;
     if (controller && isFire) await syncFireMode(converter, controller, bus);
+    if (connection.sent > sent && silence.has(idOnBus)) return silence.miss(idOnBus);
     const passport = await getControllerInfoOrign(bus, idOnBus);
     if (isOk(passport))
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
