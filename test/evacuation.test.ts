@@ -138,6 +138,8 @@ test("doors that were silent hear of a fire soon after they are back", async () 
     expect((await statuses(root)).filter((status) => status === "OFFLINE")).toHaveLength(silent.length),
   );
   await begin(root);
+  site.controller(33).online();
+  await within(40_000, () => expect(locked(site)).not.toContain(33));
   for (const one of silent) one.online();
   await within(60_000, () => expect(locked(site)).toEqual([]));
 }, 150_000);

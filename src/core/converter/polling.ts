@@ -224,6 +224,7 @@ export class Polling {
     const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
     const { sent } = connection;
     if (controller && isFire) await syncFireMode(converter, controller, bus);
+    // It hasn't answered the command, and would cost the others as much time again.
     if (connection.sent > sent && silence.has(idOnBus)) return silence.miss(idOnBus);
     const passport = await getControllerInfoOrign(bus, idOnBus);
     if (isOk(passport))
