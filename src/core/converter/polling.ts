@@ -8,7 +8,7 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { BusScan } from "./busScan.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
-import { nextToTell } from "./evacuation.ts";
+import { isEvacuating, nextToTell } from "./evacuation.ts";
 import { getControllerInfoOrign } from "./information.ts";
 import { type LapStep, laps, remindOfFire, syncFireMode, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
@@ -193,7 +193,7 @@ export class Polling {
   private async askSilent(): Promise<void> {
     const { silence } = this.converter;
     const timeLeft = countdown(LONGEST_VISIT);
-    const next = () => silence.next(this.converter.internalMode === "FIRE" ? 0 : PAUSE);
+    const next = () => silence.next(isEvacuating(this.converter) ? 0 : PAUSE);
     for (let address = next(); address !== undefined && timeLeft() > 0; address = next()) {
       await this.nextTurn();
       await this.ask(address);
@@ -217,9 +217,9 @@ export class Polling {
   /** In a fire it is told at the same time. */
   private async ask(idOnBus: number): Promise<void> {
     const { connection, converter } = this;
-    const { controllersManager, internalMode, silence } = converter;
+    const { controllersManager, silence } = converter;
     const controller = [...controllersManager.listMap.values()].find((one) => one.lastAddress === idOnBus);
-    const isFire = internalMode === "FIRE";
+    const isFire = isEvacuating(converter);
     // Meanwhile others have to be held open.
     const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
     const { sent } = connection;
@@ -271,10 +271,10 @@ export class Polling {
 
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
-    const { controllersManager, internalMode, scheduler, silence } = this.converter;
+    const { controllersManager, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
     let isWholeBus = !scheduler.isPatient;
-    if (internalMode === "FIRE") {
+    if (isEvacuating(this.converter)) {
       this.connection.expectSilence();
       // A missed answer puts nobody aside.
       for (const one of controllersManager.listMap.values()) one.endRepair();
