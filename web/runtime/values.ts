@@ -16,10 +16,9 @@ export function startSelectingValues(): void {
     if (isValue(target)) target.select();
   });
   // The browser has set the caret after the focus. Whoever has drawn the pointer over a part wants that part.
-  document.addEventListener("click", ({ target, detail }) => {
-    if (!isValue(target)) return;
-    const isCaret = target.selectionStart === target.selectionEnd;
-    if (detail > 1 || (target === entered && isCaret)) target.select();
+  document.addEventListener("click", ({ target }) => {
+    if (target === entered && isValue(target) && target.selectionStart === target.selectionEnd)
+      target.select();
   });
 }
 
