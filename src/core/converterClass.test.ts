@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mixedControllers, type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
+import { forgetEvacuations } from "../../test/support/devices.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { readMemory } from "./controller/memory.ts";
@@ -36,6 +37,7 @@ onBothEngines((database) => {
     await converter.dispose();
     await site.stop();
     await database.models.Converter.empty();
+    forgetEvacuations(database.models);
     vi.restoreAllMocks();
     expect(site.complaints).toEqual([]);
   });
@@ -207,10 +209,13 @@ onBothEngines((database) => {
       // The same bytes are a repetition, which costs little.
       return new Set(requests.map(({ bytes }) => bytes.toString("hex"))).size;
     };
+    // In a fire they are asked more often.
+    endFire();
     const before = asked();
     await delay(500);
     expect(asked() - before).toBeLessThan(3);
 
+    converter.setInternalMode("FIRE");
     for (const one of silent) one.online();
     const clock = setInterval(() => skip(10_000), 200);
     await waitUntil(() => expect(silent.every((one) => isEvacuated(one))).toBe(true));
@@ -460,6 +465,17 @@ onBothEngines((database) => {
     late.online();
     skip(5001);
     await waitUntil(() => expect(late.status.evacuation).toBe(true), 3000);
+  });
+
+  test("a fire that has begun while the converter was switched off is heard afterwards", async () => {
+    await drive();
+    await waitUntil(() => expect(door(4682).knownFires.areComplete).toBe(true));
+    const heard = once(converter.services.accessGate.eventTransmiter, "AGW_FIRE_ALARM");
+    await converter.setState("disactive");
+    site.controller(2).fire(true);
+    skip(180_000);
+    await converter.setState("active");
+    expect(await heard).toMatchObject([{ serial: "4682" }]);
   });
 
   test("the operator's switch closes the line, and whoever waits for it is told", async () => {
