@@ -55,8 +55,10 @@ const locked = (site: Site) =>
     .filter(({ status }) => !status.evacuation && !status.lockReleased)
     .map(({ address }) => address);
 
+const OK = { status: 200 };
+
 async function begin(root: Browser): Promise<void> {
-  expect(await root.send("POST", "/mode", { mode: "FIRE" })).toMatchObject({ status: 200 });
+  expect(await root.send("POST", "/mode", { mode: "FIRE" })).toMatchObject(OK);
 }
 
 /** Waits until the server asks a controller that doesn't answer. */
@@ -78,6 +80,15 @@ describe("a fire opens every door within 5 s", () => {
     site.controller(5).online();
     await within(5000, () => expect(locked(site)).toEqual([]));
     for (const end = Date.now() + 8000; Date.now() < end; await delay(20)) expect(locked(site)).toEqual([]);
+  });
+
+  test("also two that have just changed places, and holds them open", async () => {
+    const { site, root } = await openSite(12);
+    const [one, other] = [site.controller(2), site.controller(4)];
+    [one.address, other.address] = [other.address, one.address];
+    await begin(root);
+    await within(5000, () => expect(locked(site)).toEqual([]));
+    for (const end = Date.now() + 12_000; Date.now() < end; await delay(20)) expect(locked(site)).toEqual([]);
   });
 
   test("also one whose passport got lost when the line opened", async () => {
@@ -111,6 +122,46 @@ describe("a fire opens every door within 5 s", () => {
   });
 });
 
+test("a fire input is heard, and all are open within 15 s, though half of the bus has just fallen silent", async () => {
+  const { site } = await openSite(32);
+  site.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+  const silent = site.controllers.filter(({ address }) => address % 2 === 0);
+  for (const one of silent) one.offline("silent");
+  site.controller(33).fire(true);
+  const reachable = () => locked(site).filter((address) => !site.controller(address).absence);
+  await within(15_000, () => expect(reachable()).toEqual([]));
+});
+
+test("what is switched on in a fire opens, and nothing is switched off", async () => {
+  const { site, root } = await openSite(4);
+  const switchDoor = (state: 0 | 1) => root.send("PUT", `/controller/2/state/${state}`);
+  const switchConverter = (state: string) => root.send("POST", "/converter/1/state", { state });
+  expect([await switchDoor(0), await switchConverter("DISACTIVE")]).toMatchObject([OK, OK]);
+  await begin(root);
+  expect(await switchConverter("ACTIVE")).toMatchObject(OK);
+  await within(5000, () => expect(locked(site)).toEqual([3]));
+  expect(await switchDoor(1)).toMatchObject(OK);
+  await within(5000, () => expect(locked(site)).toEqual([]));
+  const refused = { status: 423, body: { messageCode: "FIRE_MODE_CONTROL_LOCKED" } };
+  expect([await switchDoor(0), await switchConverter("DISACTIVE")]).toMatchObject([refused, refused]);
+});
+
+test("doors that lose their power in a fire count as locked until they are back", async () => {
+  const { site, root } = await openSite(4);
+  const unconfirmed = (stillLocked: number) =>
+    within(20_000, async () =>
+      expect(await root.get("/mode")).toMatchObject({ body: { data: { mode: "FIRE", stillLocked } } }),
+    );
+  await begin(root);
+  await unconfirmed(0);
+  await site.offline();
+  for (const door of site.controllers) door.restart();
+  await unconfirmed(4);
+  await site.online();
+  await unconfirmed(0);
+  expect(locked(site)).toEqual([]);
+});
+
 test("doors that were silent hear of a fire soon after they are back", async () => {
   const { site, root } = await openSite(32, 0, { TCP_CLIENT_WRITE_TIME_OUT: 200 });
   const silent = site.controllers.slice(2);
@@ -119,6 +170,8 @@ test("doors that were silent hear of a fire soon after they are back", async () 
     expect((await statuses(root)).filter((status) => status === "OFFLINE")).toHaveLength(silent.length),
   );
   await begin(root);
+  site.controller(33).online();
+  await within(40_000, () => expect(locked(site)).not.toContain(33));
   for (const one of silent) one.online();
   await within(60_000, () => expect(locked(site)).toEqual([]));
 }, 150_000);

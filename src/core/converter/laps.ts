@@ -13,10 +13,10 @@ import type { ConvertorClass } from "../converterClass.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
+import { isToBeOpen } from "./evacuation.ts";
 import { getControllerInfoOrign } from "./information.ts";
 import { log } from "./log.ts";
 import type { PollStep } from "./scheduler.ts";
-import { ConverteMode } from "./types.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -41,15 +41,15 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
 };
 
-/** Tells a controller what it has missed of a fire. It has just answered, so it can take its time. */
+/** Tells a controller what it has missed of a fire. One that has just answered can take its time. */
 export async function remindOfFire(
   converter: ConvertorClass,
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  const isFire = converter.internalMode === ConverteMode.FIRE;
-  if (controller.status === "ONLINE" && isFireCommandDue(controller, isFire))
-    await syncFireMode(converter, controller, bus);
+  const hasAnswered = converter.silence.missesOf(controller.lastAddress) === 0;
+  const isDue = isFireCommandDue(controller, isToBeOpen(converter, controller));
+  if (controller.status === "ONLINE" && hasAnswered && isDue) await syncFireMode(converter, controller, bus);
 }
 
 /** One that has just come to the bus shows its clock first: without it nobody knows how old its records are. */
@@ -118,8 +118,9 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
 }
 
 /** The stored wish may be an old one: it follows the converter before each use. */
-function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller): void {
-  const fireMode = internalMode === ConverteMode.FIRE;
+function wishForFireMode(converter: ConvertorClass, controller: Controller): void {
+  const { props } = controller;
+  const fireMode = isToBeOpen(converter, controller);
   if (props.inSystem) log.watch(SUB_MODULE, props.updateModes({ fireMode }));
   // One that was only found has no row.
   else props.modes.update({ fireMode });
