@@ -77,6 +77,10 @@ const some = (quantity: number, limit: number) =>
 /** What the departments were given last. */
 const settingsOfDepartments = new Map<number, object>();
 
+/** The doors that have yet to be asked to write the cards of the zones to which they have come. */
+const moved = new Set<number>();
+let lastMove = Promise.resolve();
+
 const access = () => ({ workZone: "no", access: pick("ever", "ever", "never") });
 const onSchedule = () => ({ workZone: "no", access: "schedule", activePeriod: 1 + below(127) });
 const zoneByZone = () => ({
@@ -105,8 +109,8 @@ const changes = [
   () => changeDepartment(1 + below(DEPARTMENTS)),
   () => saveDepartment(1 + below(DEPARTMENTS)),
   () => saveDepartment(1 + below(DEPARTMENTS)),
-  moveDoor,
-  moveDoor,
+  moveSomeDoor,
+  moveSomeDoor,
   () => lock(1 + below(PEOPLE)),
   unlock,
   unlock,
@@ -164,14 +168,29 @@ function saveDepartment(id: number, members = {}): Promise<void> {
   return ask("PUT", `/department/${id}`, newDepartment(`Department ${id}`, info));
 }
 
-/** To another zone, which keeps those that it has. On the way it can belong to none for a while. */
-async function moveDoor(): Promise<void> {
+/** One after another, as an operator does it. */
+function moveSomeDoor(): Promise<void> {
   const [id, zone, isFreed] = [pick(...doors.keys()), pick(...zones), pick(true, false)];
+  lastMove = lastMove.then(() => moveDoor(id, zone, isFreed));
+  return lastMove;
+}
+
+/** To another zone, which keeps those that it has. On the way it can belong to none for a while. */
+async function moveDoor(id: number, zone: number, isFreed: boolean): Promise<void> {
+  moved.add(id);
   if (isFreed) await ask("DELETE", `/object/controller/${id}`);
   const updatedAt = (await models.Entity.table.findById(zone))?.updatedAt;
   const present = await models.Controller.table.ids({ where: { entityId: zone } });
   const controllers = [...new Set([...present, id])];
-  return ask("PUT", `/object/${zone}`, { ...newZone(`Zone ${zone}`, {}, controllers), updatedAt });
+  await ask("PUT", `/object/${zone}`, { ...newZone(`Zone ${zone}`, {}, controllers), updatedAt });
+  await writeMoved();
+}
+
+async function writeMoved(): Promise<void> {
+  if (moved.size === 0) return;
+  const path = "/workersManagment/workers/sync";
+  const reply = await browser.send("PUT", path, { controller_id: [...moved] }).catch(() => undefined);
+  if (reply?.status === 200) moved.clear();
 }
 
 function lock(id: number): Promise<void> {
@@ -272,6 +291,7 @@ async function round(): Promise<void> {
     browser = await server.asRoot();
   }
   await Promise.all(sent);
+  await writeMoved();
   // A line that was away for more than a few seconds is tried every half minute.
   const converters = () => browser.get("/converters?draw=1&start=0&length=1");
   await expect
