@@ -5,7 +5,7 @@ import { type ControllerOptions, type Site, startSite } from "../../../simulator
 import { onBothEngines } from "../../../test/support/database.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
-import { BasicResponseFromError, ok } from "../../utils/response.ts";
+import { BasicResponseFromError, failure, ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { type Card, type Controller, type ControllerServices, removalOf } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
@@ -152,15 +152,38 @@ onBothEngines((database) => {
 
   test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
     await drive({});
-    const [next, first, ...others] = await cards(150);
-    if (!next || !first) throw new Error("No cards");
-    zone = [first, ...others];
+    const [next, ...others] = await cards(400);
+    if (!next) throw new Error("No cards");
+    zone = others;
     push(4682);
-    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(first.props.id)).toBe(true));
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
     zone = [next];
     requests.pushAgain(door(4682).props.id);
-    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
+    let most = 0;
+    await waitUntil(() => {
+      most = Math.max(most, numbersIn(2).length);
+      expect(numbersIn(2)).toEqual(numbersOf(next));
+    });
+    expect(most).toBeLessThan(200);
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
+  test("a door that has left its zone before all its cards are written keeps those that it has", async () => {
+    await drive({}, {});
+    const [card, other] = await cards(2);
+    if (!card || !other) throw new Error("No cards");
+    await change(4682, card);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(card)));
+    const [left, served] = [door(4682).props, door(4683).props];
+    requests.invokePushIdentifiersToControllers(
+      [left, served],
+      async (id) => (id === left.id ? failure("ERROR_NOT_FOUND", "No zone") : ok("OK", [other])),
+      { mode: "MANUAL", user: "ann" },
+    );
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(other)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+    expect(numbersIn(2)).toEqual(numbersOf(card));
+    expect((await history()).filter((row) => !row.startsWith("SMART"))).toEqual(["START ann", "SUCCESS ann"]);
   });
 
   test("a card that changes just as the queue of its door is read reaches the door all the same", async () => {
