@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
@@ -44,6 +46,12 @@ async function journal(path: string): Promise<Row[]> {
   return (body as { data: { data: Row[] } }).data.data;
 }
 
+function dailyLog(): string {
+  const folder = join(server.dataDir, "logs/SystemLog");
+  const name = readdirSync(folder).find((file) => file.endsWith(".log")) ?? "";
+  return readFileSync(join(folder, name), "utf8");
+}
+
 const soon = (check: () => Promise<void>, timeout = 3000) => vi.waitFor(check, { timeout, interval: 100 });
 
 test("a card at a door is in both journals within seconds", async () => {
@@ -68,6 +76,11 @@ test("a card at a door is in both journals within seconds", async () => {
     ["000000C2448A", "EVENT_KEY_NUMBER"],
   ]);
   expect(raw[0]?.time).toBe(raw[1]?.time);
+
+  await soon(
+    async () => expect(dailyLog()).toMatch(/PUSH_ACCESS_EVENT_OK .* CODE: \[0000001A2B3C\]/),
+    10_000,
+  );
 });
 
 test("what happened while the server was down is there once, in its order", async () => {

@@ -30,7 +30,7 @@ mkdir $3/node_modules && [ -z "$NO_NETWORK" ] && eval "$MEANWHILE"
 mkdirSync(programs);
 writeFileSync(join(programs, "npm"), npm, { mode: 0o755 });
 cpSync("tools/prepare.mjs", join(folder, "tools/prepare.mjs"));
-for (const file of ["package.json", ".npmrc"]) writeFileSync(join(folder, file), "");
+for (const file of ["package.json", ".npmrc"]) cpSync(file, join(folder, file));
 
 const useLock = (content: string) => writeFileSync(join(folder, "package-lock.json"), content);
 
@@ -39,12 +39,15 @@ const leftovers = () => readdirSync(folder).filter((name) => name.startsWith("no
 const programFor = (extent: string) =>
   `import("./tools/prepare.mjs").then(({ install }) => install("${extent}"))`;
 
+function run(program: string, environment = {}) {
+  const env = { ...process.env, PATH: `${programs}:${process.env.PATH}`, ...environment };
+  return spawnSync(process.execPath, ["-e", program], { cwd: folder, env, encoding: "utf8" });
+}
+
 /** What npm was asked to leave out, if it was asked for anything. */
 function install(extent: string, environment = {}): string | undefined {
   rmSync(calls, { force: true });
-  const { PATH } = process.env;
-  const env = { ...process.env, PATH: `${programs}:${PATH}`, ...environment };
-  const { status } = spawnSync(process.execPath, ["-e", programFor(extent)], { cwd: folder, env });
+  const { status } = run(programFor(extent), environment);
   expect(status).toBe("NO_NETWORK" in environment ? 1 : 0);
   return existsSync(calls)
     ? readFileSync(calls, "utf8")
@@ -76,3 +79,18 @@ test("two commands that are given at once install side by side, and the packages
   expect(existsSync(join(folder, "node_modules/of-the-first"))).toBe(true);
   expect(leftovers()).toEqual([]);
 });
+
+test.each(["v20.18.3", "v21.7.0", "v22.11.0"])(
+  "on Node.js %s it installs nothing and tells what it needs",
+  (version) => {
+    useLock("third");
+    rmSync(calls, { force: true });
+    const pretend = `Object.defineProperty(process, "version", { value: "${version}" });`;
+    const { status, stderr } = run(pretend + programFor("server"));
+    expect(status).toBe(1);
+    expect(stderr).toBe(
+      `This needs Node.js 20.19 or a later 20, or 22.12 or newer, and here is ${version}.\n`,
+    );
+    expect(existsSync(calls)).toBe(false);
+  },
+);

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
+import project from "../package.json" with { type: "json" };
 import { dialects, emptyDatabase } from "./support/database.ts";
 import { freePort, TestServer } from "./support/server.ts";
 
@@ -16,7 +17,7 @@ describe.concurrent("the server", () => {
       onTestFinished(() => server.remove().then(drop));
       const anybody = server.browser();
       expect((await anybody.get("/")).body).toContain("<title>");
-      expect((await anybody.get("/version")).body).toMatchObject({ data: { version: "1.8.4" } });
+      expect((await anybody.get("/version")).body).toMatchObject({ data: { version: project.version } });
       await server.asRoot();
     },
   );

@@ -51,6 +51,7 @@ const extents = {
 
 /** Installs the packages that package-lock.json names, once for each state of that file. Whoever has more keeps it. */
 export function install(extent = "everything") {
+  checkNode();
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
@@ -67,6 +68,20 @@ export function install(extent = "everything") {
   // Another command that was given at the same time can have been faster, and uses what it has brought.
   if (findMissing(extent, lock)) replacePackages(next);
   clear();
+}
+
+/** On another Node.js the build fails, with advice that doesn't help, and half of the packages would be left behind. */
+function checkNode() {
+  const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const [major, minor] = process.version.slice(1).split(".").map(Number);
+  const ranges = [...engines.node.matchAll(/(\^|>=)(\d+)\.(\d+)/g)].map(([, sign, first, second]) => ({
+    isMet: major === Number(first) ? minor >= Number(second) : sign === ">=" && major > Number(first),
+    text: `${first}.${second} or ${sign === ">=" ? "newer" : `a later ${first}`}`,
+  }));
+  if (ranges.some(({ isMet }) => isMet)) return;
+  const needed = ranges.map(({ text }) => text).join(", or ");
+  console.error(`This needs Node.js ${needed}, and here is ${process.version}.`);
+  process.exit(1);
 }
 
 /** How much has to be installed for a command that needs so much; nothing if that is there. */

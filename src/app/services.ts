@@ -49,9 +49,9 @@ export const coreSteps: CoreStep[] = [
     core.FotoVerification = new FotoVerificationClass(models, core.AccessGateWay, (handshake) =>
       socketRefusal(core, "/fotoverification/connection", handshake),
     );
-    const { status, message } = await core.FotoVerification.init();
-    const details = `  STATUS: [${status}]  MESSAGE: [${message}]`;
-    log.console("INIT_CORE", "FOTOVERIFICATION_INIT_STATUS", details);
+    const begun = await core.FotoVerification.init();
+    const details = `  STATUS: [${begun.status}]   MESSAGE: [${begun}]`;
+    log.console("INIT_CORE", "FOTOVERIFICATION_INIT_STATUS", details, isOk(begun) ? undefined : "ERROR");
   },
   (core) => {
     core.SystemUser = new SystemUserClass();

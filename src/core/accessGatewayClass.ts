@@ -269,7 +269,7 @@ export class AccessGateWayClass {
     progress("QUEUE_HANDLER_WITHOUT_WORKER");
     const presented = await findCard(this.models, event, description(event));
     const written = await this.record(event, presented);
-    if (isOk(written)) log.trace(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_OK", () => description(event));
+    if (isOk(written)) log.console(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_OK", description(event));
     else {
       const details = ` ID: [${event.cntrlId}] MESSAGE: [${written.message}] `;
       log.console(WITHOUT_EMPLOYEE, "PUSH_ACCESS_EVENT_ERROR", details);
@@ -295,7 +295,7 @@ export class AccessGateWayClass {
     this.userMap.set(employeeId, record);
     const place = `CONTROLLER ID: [${record.cntrlId}] DIRECTION: [${record.direction}]`;
     const details = ` CODE: [${code}] EMPLOEE: [${employeeId}] ${place}`;
-    log.trace(WITH_EMPLOYEE, "ACCESS_INVOKE_INFO", () => details);
+    log.console(WITH_EMPLOYEE, "ACCESS_INVOKE_INFO", details);
   }
 }
 

@@ -17,7 +17,10 @@ import { v_2_4 } from "./v_2_4.ts";
 import { v_2_5 } from "./v_2_5.ts";
 import { v_2_6 } from "./v_2_6.ts";
 
-/** Every step by the schema version that it leads to. */
+/**
+ * Every step by the schema version that it leads to. A released step never changes, for sites have taken it already: a new
+ * column needs a new step.
+ */
 export const migrations: Record<string, Step> = {
   v_1_0,
   v_1_1,

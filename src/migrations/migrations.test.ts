@@ -1,9 +1,32 @@
-import { afterEach, beforeEach, describe, expect, type MockInstance, test, vi } from "vitest";
-import { dialects } from "../../test/support/database.ts";
+import { readFileSync } from "node:fs";
+import { afterEach, beforeEach, describe, expect, type MockInstance, onTestFinished, test, vi } from "vitest";
+import { dialects, emptyDatabase } from "../../test/support/database.ts";
 import { oldDatabase } from "../../test/support/oldDatabase.ts";
+import { Connection } from "../models/database/connection.ts";
 import { openModels } from "../models/database/open.ts";
+import { Schema } from "../models/database/schema.ts";
 import { type Models, modelClasses } from "../models/registry.ts";
 import { log } from "./changes.ts";
+import { migrations } from "./index.ts";
+
+const newest = Object.keys(migrations).at(-1);
+
+/** As each site has it that runs the released version. */
+test("every column that a model has reaches a released database", async () => {
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const connection = new Connection(engine);
+  onTestFinished(() => connection.close().then(drop));
+  const script = readFileSync(new URL("../../test/support/v_2_6.sql", import.meta.url), "utf8");
+  for (const statement of `${script}INSERT INTO "Versions" ("version") VALUES ('v_2_6')`.split(";\n"))
+    await connection.sequelize.query(statement);
+
+  await openModels(engine).then((models) => models.connection.close());
+  const tables = await new Schema(connection).tables();
+  for (const { definition } of Object.values(modelClasses))
+    expect([...(tables.get(definition.name)?.columns ?? [])]).toEqual(
+      expect.arrayContaining(Object.keys(definition.columns)),
+    );
+});
 
 describe.each(dialects)("%s", (dialect) => {
   let database: Awaited<ReturnType<typeof oldDatabase>>;
@@ -39,7 +62,7 @@ describe.each(dialects)("%s", (dialect) => {
   test("an old database goes up to the newest version and down again without losing a row", async () => {
     await start();
     expect(passedOver).not.toHaveBeenCalled();
-    expect(await version()).toEqual([{ version: "v_2_6" }]);
+    expect(await version()).toEqual([{ version: newest }]);
     expect(await columns("Converters")).toEqual(expect.arrayContaining(["authKey", "usbSerial"]));
     expect(await columns("Controllers")).toContain("readEventPointer");
     await expectEveryRow();
@@ -70,7 +93,7 @@ describe.each(dialects)("%s", (dialect) => {
       await start();
       await database.execute(`UPDATE "Versions" SET "version" = '${left}'`);
       await start();
-      expect(await version()).toEqual([{ version: "v_2_6" }]);
+      expect(await version()).toEqual([{ version: newest }]);
       expect(passedOver).not.toHaveBeenCalled();
       await expectEveryRow();
     },
@@ -126,7 +149,7 @@ describe.each(dialects)("%s", (dialect) => {
     rows = await database.rows();
     await start();
     expect(passedOver).toHaveBeenCalledOnce();
-    expect(await version()).toEqual([{ version: "v_2_6" }]);
+    expect(await version()).toEqual([{ version: newest }]);
     await expectEveryRow();
   });
 });

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { dataDirectory } from "../../test/support/dataDirectory.ts";
 import { sqlite3 } from "../utils/sqlite3.ts";
 import type { BackupFile } from "./backupSystemController.ts";
@@ -63,6 +63,28 @@ test("a copy that is made beside writes is a whole database, as it was at one mo
   const rows = await rowsOf(join(folder, name), "SysLogEvents");
   expect(rows.length).toBeGreaterThanOrEqual(10_000);
   expect(rows.map(({ message }) => Number.parseInt(message, 10))).toEqual(rows.map((_, index) => index));
+});
+
+test("a copy of a damaged database has failed, and says why", async () => {
+  const { engine } = models.connection;
+  if (engine.dialect !== "sqlite") throw new Error("Only files can be copied.");
+  const { storage } = engine;
+  const before = readdirSync(folder);
+  const { name } = await progress();
+  const damaged = readFileSync(join(folder, name));
+  damaged.fill(7, damaged.length / 2, damaged.length / 2 + 20_000);
+  engine.storage = join(dataDirectory, "damaged.sqlite");
+  onTestFinished(() => {
+    engine.storage = storage;
+  });
+  writeFileSync(engine.storage, damaged);
+
+  await api.send("POST", "/backup/forceStart");
+  await expect.poll(progress).toMatchObject({
+    status: "ERROR",
+    error: { message: expect.stringContaining("The database is damaged: ") },
+  });
+  expect(readdirSync(folder)).toEqual(before);
 });
 
 test("lists the copies, the newest first, and hands out nothing else", async () => {

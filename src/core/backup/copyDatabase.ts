@@ -1,4 +1,5 @@
 import { promisify } from "node:util";
+import { failure } from "../../utils/response.ts";
 import { type Database, sqlite3 } from "../../utils/sqlite3.ts";
 
 /** Pages that one step copies. Whoever wants to write waits no longer than for one. */
@@ -26,7 +27,7 @@ export async function copyDatabase(
   try {
     // The moment lasts as long as this transaction reads. Without it every write would begin the copy anew.
     await run("BEGIN; SELECT 1 FROM sqlite_schema");
-    const pageSize = await readPageSize(source);
+    const { page_size: pageSize } = await readRow<{ page_size: number }>(source, "PRAGMA page_size");
     const backup = await begin(source, destination);
     try {
       for (let isComplete = false; !isComplete; ) {
@@ -40,8 +41,24 @@ export async function copyDatabase(
       await new Promise<void>((resolve) => backup.finish(resolve));
     }
   } finally {
-    await promisify(source.close.bind(source))();
+    await close(source);
   }
+  await check(destination);
+}
+
+/** A damaged database can be read for months until somebody needs the part that is gone. */
+async function check(copy: string): Promise<void> {
+  const database = await open(copy);
+  try {
+    const { quick_check: verdict } = await readRow<{ quick_check: string }>(database, "PRAGMA quick_check");
+    if (verdict !== "ok") throw failure("ERROR_INVALID_DATA", `The database is damaged: ${verdict}`);
+  } finally {
+    await close(database);
+  }
+}
+
+function close(database: Database): Promise<void> {
+  return promisify(database.close.bind(database))();
 }
 
 function open(storage: string): Promise<Source> {
@@ -52,11 +69,9 @@ function open(storage: string): Promise<Source> {
   });
 }
 
-function readPageSize(source: Source): Promise<number> {
+function readRow<Row>(database: Database, statement: string): Promise<Row> {
   return new Promise((resolve, reject) =>
-    source.get<{ page_size: number }>("PRAGMA page_size", (error, row) =>
-      error ? reject(error) : resolve(row.page_size),
-    ),
+    database.get<Row>(statement, (error, row) => (error ? reject(error) : resolve(row))),
   );
 }
 

@@ -67,6 +67,8 @@ export class Controller {
   /** Its clock: the time of day on its wall, as if that were UTC. */
   time?: {
     stamp: number;
+    /** The same in its parts; January is 0. */
+    iso?: { year: number; month: number; day: number; hours: number; minutes: number; seconds: number };
     /** When it was read, on the one clock of the server that nobody sets. */
     readAt?: number;
   };

@@ -28,7 +28,7 @@ export function syncGenericInfoTask(
     controller.setOnlineState();
     const { year, month, day, hours, minutes, seconds } = read.data.time;
     const stamp = Date.UTC(year, month, day, hours, minutes, seconds);
-    controller.time = { stamp, readAt: performance.now() };
+    controller.time = { stamp, iso: read.data.time, readAt: performance.now() };
     info.lastReadCode = read.data.lastReadCode;
     info.lastWrittenAddres = read.data.writeEventPointer;
     if (info.subFlags?.hasBlockMode) {

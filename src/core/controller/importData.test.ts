@@ -205,6 +205,7 @@ test("a door that was in use elsewhere brings its whole journal along, each reco
     "CONTROLLER_READ_ALL_DATA_OK",
     " S/N: [100] CARDS: [FOUND: [2] SCAN: [2/488]] EVENTS: [CREATED: [40] FROM: [RING]]",
   );
+  expect(controller.props.eventQty).toBe(simulated.events().length);
   await vi.waitFor(() => expect(simulated.cards().map(({ number }) => number)).toEqual(["0A0A01"]), 5000);
   await converter.dispose();
   await site.stop();

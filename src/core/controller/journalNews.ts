@@ -126,7 +126,6 @@ function take(controller: Controller, read: ReadEvents): void {
   journal.isLapped = false;
   const { mayOverlap, pastEnd } = journal;
   journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful || mayOverlap, pastEnd });
-  props.eventQty += records.length;
 }
 
 /** What an earlier run has left comes first. */

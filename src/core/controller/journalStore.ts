@@ -192,7 +192,9 @@ export class JournalStore {
         return ok("Event processing done");
       }),
     );
-    if (isOk(stored)) this.storedReport = report;
+    if (!isOk(stored)) return stored;
+    this.storedReport = report;
+    props.eventQty += events.length;
     return stored;
   }
 }

@@ -137,7 +137,8 @@ describe("the work block", () => {
     const line = lineAnswering(block);
     expect(await syncGenericInfoTask(controller, busOf(line), true)).toMatchObject({ status: "OK" });
     expect(line.requests).toHaveLength(1);
-    expect(controller).toMatchObject({ status: "ONLINE", time: { stamp: NOW + 3 * HOUR } });
+    const iso = { year: 2026, month: 5, day: 1, hours: 15, minutes: 0, seconds: 0 };
+    expect(controller).toMatchObject({ status: "ONLINE", time: { stamp: NOW + 3 * HOUR, iso } });
     expect(controller.modes.values()).toMatchObject({ doorState: 1, doorBlock: 1, blockMode: { code: 2 } });
     expect(controller.props.modes.blockMode).toMatchObject({ name: "FREE_MODE" });
   });

@@ -63,9 +63,12 @@ describe("the mode of a converter", () => {
     const check = new ModeCheck();
     const verdicts = [];
     for (const reply of ["K S/N:1,Mode:0\r", "K S/N:1,Mode:0\r", null, "K S/N:1,Mode:1\r"])
-      verdicts.push(await check.checkConverterMode(lineWith(reply), "1"));
+      verdicts.push(await check.checkConverterMode(lineWith(reply), undefined));
     expect(verdicts).toEqual([false, false, false, true]);
-    expect(report.mock.calls.map(([, key]) => key)).toEqual(["CONVERTER_WRONGMODE", "CONVERTER_MODE_OK"]);
+    expect(report.mock.calls.map(([, ...told]) => told)).toEqual([
+      ["CONVERTER_WRONGMODE", " S/N: [1] MODE: [0] (Normal), требуется Advanced (1)"],
+      ["CONVERTER_MODE_OK", " S/N: [1] MODE: [1] (Advanced)"],
+    ]);
   });
 });
 

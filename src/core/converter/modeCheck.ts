@@ -59,7 +59,7 @@ export class ModeCheck {
     const wasWrong = this.wrongMode;
     this.converterMode = read.data.mode;
     this.wrongMode = !isConverterModeAdvanced(read.data.mode);
-    if (this.wrongMode !== wasWrong) this.reportVerdict(serial);
+    if (this.wrongMode !== wasWrong) this.reportVerdict(serial ?? read.data.serial);
     return !this.wrongMode;
   }
 

@@ -198,14 +198,18 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
   readShortDataEmployees(query: Maybe<PickerQuery & { selectedEmployees: Maybe<number[]> }>) {
     return attempt(async () => {
       if (!query?.selectedEmployees) return wrongIncomingData(query);
-      const chosen = { id: query.selectedEmployees, state: notRemoved };
-      const where = { [Op.and]: [chosen, this.search(query.whereLike)] };
-      const ids = await this.table.ids({ where, order: byName });
+      const ids = await this.findIdsByStringAttrs(query.whereLike, query.selectedEmployees);
       const places = await placesOf(this.models, slice(ids, query));
       const records = await pickerRecords(this.models, places);
       if (records.length === 0) return noList();
       return ok("Get employees list done successfully.", { recordsQty: ids.length, records });
     }, reduceModelResponse);
+  }
+
+  /** Those of the chosen people in whose texts a search finds something. */
+  findIdsByStringAttrs(text: string, ids: readonly number[]): Promise<number[]> {
+    const where = { [Op.and]: [{ id: [...ids], state: notRemoved }, this.search(text)] };
+    return this.table.ids({ where, order: byName });
   }
 
   /** The members of a department, or those who belong to none. */
