@@ -3,6 +3,7 @@ import { insist } from "./banks.ts";
 import { CardMemory, Clearing } from "./cardMemory.ts";
 import { countUsedCells } from "./clearing.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
+import { forgetRequest } from "./fullWriteRequest.ts";
 import { countMissing } from "./journalImport.ts";
 import { askPointers, ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
@@ -11,6 +12,7 @@ import { dropWhenAway, reportFailure } from "./maintenance.ts";
 import { EVENT_WRITE_POINTER_ADDRESS, REGISTER_BLOCK, writeMemory } from "./memory.ts";
 import { writeEventReadPointer } from "./registers.ts";
 import { giveWayToRemovals } from "./removals.ts";
+import { CORE } from "./syncLog.ts";
 import type { Bus, Controller } from "./types.ts";
 
 const SUB_MODULE = "CLEAR_MEMORY_KEEP_SETTINGS";
@@ -23,7 +25,7 @@ const MOST_READS = 3;
  */
 export function clearMemoryKeepSettings(controller: Controller): Run {
   const { props, services } = controller;
-  const { Controller: doors, ControllerMemory } = services.models;
+  const { Controller: doors, ControllerMemory, RequestedCardWrite } = services.models;
   let clearing: { cells: number; work: Clearing } | undefined;
   const order: Run = async (_, bus) => {
     const busy = controller.startBusy("CLEAR_MEMORY");
@@ -42,8 +44,9 @@ export function clearMemoryKeepSettings(controller: Controller): Run {
           controller.updateBusy(controller.busy, cleared, cells);
         };
         clearing = { cells, work: new Clearing(cells, onProgress) };
-        // Should the server end in the middle, a write of all cards follows, and nobody stays shut out unseen.
+        // Should the server end in the middle, a write of all cards follows: half of them would still open the door.
         unwrap(await doors.switchClearFlag(props.id, { clearMemory: true }));
+        unwrap(await RequestedCardWrite.ask(props.id, CORE));
       }
       controller.updateBusy(busy, 0, clearing.cells);
       unwrap(await clearing.work.goOn(memory, () => giveWayToRemovals(controller)));
@@ -51,8 +54,10 @@ export function clearMemoryKeepSettings(controller: Controller): Run {
       Object.assign(controller.info, { identifiersQty: 0, identifiersQtyInMap: 0 });
       props.eventQty = 0;
       const deleted = await ControllerMemory.deleteByCntrlId(props.id);
-      if (isOk(deleted)) unwrap(await doors.switchClearFlag(props.id, { clearMemory: false }));
-      else log.journal(SUB_MODULE, "UNEXPTED_ERROR", ` CLEAR CONTROLLER MEMORY IN DB: ${deleted}`);
+      if (!isOk(deleted))
+        log.journal(SUB_MODULE, "UNEXPTED_ERROR", ` CLEAR CONTROLLER MEMORY IN DB: ${deleted}`);
+      unwrap(await doors.switchClearFlag(props.id, { clearMemory: false }));
+      if (!controller.invokeIdentifiersFlag) await forgetRequest(controller);
 
       const done = { cardsCapacity: capacity, clearedCells: clearing.cells, eventReadPointer };
       const cells = `CARDS CELLS: [${done.clearedCells}/${done.cardsCapacity}]`;

@@ -464,7 +464,6 @@ onBothEngines((database) => {
   test.each(["line", "server"])(
     "a clear that has begun doesn't leave a door half empty when its %s is away",
     async (what) => {
-      useSettings({ controller_auto_clear_after_add: true });
       await drive({ cells: 2048 });
       zone = await cards(20);
       for (let card = 1000; card < 2900; card++) site.controller(2).put(`B0${card}`);
@@ -482,9 +481,11 @@ onBothEngines((database) => {
       }
       expect(numbersIn(2).length).toBeGreaterThan(0);
       await waitUntil(() => expect(numbersIn(2)).toHaveLength(what === "line" ? 0 : 20));
-      await waitUntil(async () =>
-        expect(await database.models.Controller.table.count({ clearMemory: true })).toBe(0),
-      );
+      const { Controller, RequestedCardWrite } = database.models;
+      await waitUntil(async () => {
+        expect(await Controller.table.count({ clearMemory: true })).toBe(0);
+        expect(await RequestedCardWrite.table.count()).toBe(0);
+      });
     },
   );
 
