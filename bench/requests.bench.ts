@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { connect } from "node:net";
+import { Agent, get } from "node:http";
 import { Worker } from "node:worker_threads";
 import { TestServer } from "../test/support/server.ts";
 import type { Figure } from "./figure.ts";
@@ -7,6 +7,7 @@ import { least, timeOf } from "./support/timing.ts";
 
 const ROUNDS = 100;
 const REQUESTS = 100;
+const CONNECTIONS = 10;
 
 /** The least that a server on the same web framework can do. */
 const bareServer = `
@@ -37,19 +38,17 @@ export default async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Sends all requests at once, so that the time is that of the server and not of this client. */
+/** Asks on many connections at once, so that the time is that of the server and not of this client. */
 async function answers(origin: string, path: string, cookie: string): Promise<void> {
-  const { hostname, port, host } = new URL(origin);
-  const socket = connect(Number(port), hostname).setEncoding("latin1");
-  socket.write(`GET ${path} HTTP/1.1\r\nHost: ${host}\r\nCookie: ${cookie}\r\n\r\n`.repeat(REQUESTS));
-  const head = "HTTP/1.1 200 OK";
-  let count = 0;
-  let rest = "";
-  for await (const text of socket) {
-    const parts = (rest + text).split(head);
-    count += parts.length - 1;
-    rest = (parts.at(-1) ?? "").slice(1 - head.length);
-    if (count === REQUESTS) return;
-  }
-  throw new Error(`Only ${count} of ${REQUESTS} requests were answered.`);
+  const agent = new Agent({ keepAlive: true, maxSockets: CONNECTIONS });
+  const ask = () =>
+    new Promise((resolve, reject) => {
+      const request = get(origin + path, { agent, headers: { cookie } }, (reply) => {
+        if (reply.statusCode === 200) reply.resume().on("end", resolve);
+        else reject(new Error(`The answer is ${reply.statusCode}`));
+      });
+      request.on("error", reject);
+    });
+  await Promise.all(Array.from({ length: REQUESTS }, ask));
+  agent.destroy();
 }

@@ -55,8 +55,10 @@ const locked = (site: Site) =>
     .filter(({ status }) => !status.evacuation && !status.lockReleased)
     .map(({ address }) => address);
 
+const OK = { status: 200 };
+
 async function begin(root: Browser): Promise<void> {
-  expect(await root.send("POST", "/mode", { mode: "FIRE" })).toMatchObject({ status: 200 });
+  expect(await root.send("POST", "/mode", { mode: "FIRE" })).toMatchObject(OK);
 }
 
 /** Waits until the server asks a controller that doesn't answer. */
@@ -109,6 +111,36 @@ describe("a fire opens every door within 5 s", () => {
       expect(await root.get("/mode")).toMatchObject(mode);
     });
   });
+});
+
+test("what is switched on in a fire opens, and nothing is switched off", async () => {
+  const { site, root } = await openSite(4);
+  const switchDoor = (state: 0 | 1) => root.send("PUT", `/controller/2/state/${state}`);
+  const switchConverter = (state: string) => root.send("POST", "/converter/1/state", { state });
+  expect([await switchDoor(0), await switchConverter("DISACTIVE")]).toMatchObject([OK, OK]);
+  await begin(root);
+  expect(await switchConverter("ACTIVE")).toMatchObject(OK);
+  await within(5000, () => expect(locked(site)).toEqual([3]));
+  expect(await switchDoor(1)).toMatchObject(OK);
+  await within(5000, () => expect(locked(site)).toEqual([]));
+  const refused = { status: 423, body: { messageCode: "FIRE_MODE_CONTROL_LOCKED" } };
+  expect([await switchDoor(0), await switchConverter("DISACTIVE")]).toMatchObject([refused, refused]);
+});
+
+test("doors that lose their power in a fire count as locked until they are back", async () => {
+  const { site, root } = await openSite(4);
+  const unconfirmed = (stillLocked: number) =>
+    within(20_000, async () =>
+      expect(await root.get("/mode")).toMatchObject({ body: { data: { mode: "FIRE", stillLocked } } }),
+    );
+  await begin(root);
+  await unconfirmed(0);
+  await site.offline();
+  for (const door of site.controllers) door.restart();
+  await unconfirmed(4);
+  await site.online();
+  await unconfirmed(0);
+  expect(locked(site)).toEqual([]);
 });
 
 test("doors that were silent hear of a fire soon after they are back", async () => {

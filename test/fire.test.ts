@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
 import { startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
@@ -8,6 +9,9 @@ import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
 const DOOR = 2;
+
+/** It locks by itself a few seconds after each command. */
+const WITHOUT_FIRE_MODE = 4;
 
 /** A database that leaves the server alone, and comes back when the returned function is called. */
 interface Outage {
@@ -51,7 +55,7 @@ async function busySqlite(): Promise<Outage> {
   };
 }
 
-describe.concurrent("a server that is killed", () => {
+describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
   async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
     const site = await startSite();
@@ -68,22 +72,28 @@ describe.concurrent("a server that is killed", () => {
         const open = site.controllers.filter(({ status }) => status.evacuation);
         expect(open.map(({ address }) => address)).toEqual(addresses);
       });
-    const logIn = async () => {
+    const logIn = async (status = "ONLINE") => {
       const root = await server.asRoot();
-      await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill("ONLINE")));
+      await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill(status)));
       return root;
     };
     const restart = async () => {
       await server.stop("SIGKILL");
       await server.start();
     };
-    return { site, ids, evacuated, logIn, restart };
+    const isHeldOpen = async () => {
+      const door = site.controller(WITHOUT_FIRE_MODE);
+      await within(20_000, () => expect(door.status.lockReleased).toBe(true));
+      for (const end = Date.now() + 8000; Date.now() < end; await delay(20))
+        expect(door.status.lockReleased).toBe(true);
+    };
+    return { site, ids, evacuated, isHeldOpen, logIn, restart };
   }
 
   const left = (stillEvacuated: number) => ({ body: { data: { mode: "NORMAL", stillEvacuated } } });
 
   test("in a fire tells how many doors it has left open, and can lock them", async ({ onTestFinished }) => {
-    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const { site, ids, evacuated, isHeldOpen, logIn, restart } = await prepare(onTestFinished);
     const first = await logIn();
     site.controller(2).fire(true);
     await evacuated(2, 3, 5);
@@ -96,7 +106,8 @@ describe.concurrent("a server that is killed", () => {
     await restart();
     const second = await logIn();
     // The one with the closed fire input stays open in any case.
-    await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(2)));
+    await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(3)));
+    await isHeldOpen();
     await evacuated(2, 3, 5);
     // Out of the system, or switched off, they wouldn't be told of, and nobody would lock them.
     const door = ids.get(3);
@@ -121,6 +132,48 @@ describe.concurrent("a server that is killed", () => {
     site.controller(2).fire(false);
     await evacuated();
     expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
+  });
+
+  test("in a fire remembers doors that are deleted with their line and added again", async ({
+    onTestFinished,
+  }) => {
+    const { site, evacuated, isHeldOpen, logIn, restart } = await prepare(onTestFinished);
+    const first = await logIn();
+    await first.send("POST", "/mode", { mode: "FIRE" });
+    await evacuated(2, 3, 5);
+    await site.offline();
+
+    await restart();
+    const second = await logIn("OFFLINE");
+    expect(await second.get("/mode")).toMatchObject(left(4));
+    expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
+    const serials = site.controllers.map(({ serial }) => `S/N ${serial}`).join(", ");
+    const told = "/syslog?draw=1&start=0&length=5&search[value]=DOORS_LEFT_OPEN";
+    await within(5000, async () =>
+      expect(await second.get(told)).toMatchObject({
+        body: { data: { data: [{ message: expect.stringContaining(`[${serials}]`) }] } },
+      }),
+    );
+
+    await site.online();
+    const line = { type: "TCP", address: "127.0.0.1", port: site.port };
+    const added = await second.send("POST", "/converter", { info: {}, line });
+    const { id } = (added.body as { data: { id: number } }).data;
+    await within(20_000, async () => expect(await second.get("/mode")).toMatchObject(left(4)));
+    for (const row of await controllers(second))
+      expect(await second.send("POST", `/converter/${id}/controller`, row)).toMatchObject({ status: 200 });
+    // Their wing loses its power, so that they forget it themselves.
+    await site.offline();
+    for (const door of site.controllers) door.restart();
+    await restart();
+    await site.online();
+    await evacuated(2, 3, 5);
+    await isHeldOpen();
+    const third = await logIn();
+    expect(await third.get("/mode")).toMatchObject(left(4));
+    await third.send("POST", "/mode", { mode: "NORMAL" });
+    await evacuated();
+    await within(10_000, async () => expect(await third.get("/mode")).toMatchObject(left(0)));
   });
 
   test("right after the end of a fire still brings that to every door", async ({ onTestFinished }) => {
@@ -185,7 +238,11 @@ function within(timeout: number, check: () => unknown): Promise<unknown> {
   return vi.waitFor(check, { timeout, interval: 100 });
 }
 
-async function statuses(browser: Browser): Promise<string[]> {
+async function controllers(browser: Browser): Promise<{ status: string }[]> {
   const { body } = await browser.get("/controllers?draw=1&start=0&length=100");
-  return (body as { data: { status: string }[] }).data.map(({ status }) => status);
+  return (body as { data: { status: string }[] }).data;
+}
+
+async function statuses(browser: Browser): Promise<string[]> {
+  return (await controllers(browser)).map(({ status }) => status);
 }

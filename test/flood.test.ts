@@ -8,7 +8,7 @@ import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
-/* One computer without a login keeps the server busy. */
+/* One computer keeps the server busy. */
 
 const DOOR = 2;
 const LIMIT_MS = 2000;
@@ -41,27 +41,46 @@ afterEach(async () => {
   if (flood.exitCode === null && flood.kill()) await once(flood, "exit");
 });
 
+/** From another address. */
+async function beginFlood(load: object): Promise<void> {
+  const program = join(import.meta.dirname, "support/flood.mjs");
+  const options = { port: Number(new URL(server.url).port), seconds: 30, ...load };
+  flood = spawn(process.execPath, [program, JSON.stringify(options)]);
+  await delay(3000);
+}
+
+const areOpen = (state: boolean) => () =>
+  expect(site.controllers.map(({ status }) => status.evacuation || status.lockReleased)).toEqual(
+    Array(4).fill(state),
+  );
+
+async function fireOpensAllDoors(timeout = LIMIT_MS): Promise<void> {
+  site.controller(DOOR).fire(true);
+  await vi.waitFor(areOpen(true), { timeout, interval: 20 });
+  site.controller(DOOR).fire(false);
+}
+
+/** The status of an answer that comes in time. */
+async function answers(limit: number, ...request: Parameters<Browser["send"]>): Promise<number> {
+  const start = performance.now();
+  const { status } = await root.send(...request);
+  expect(performance.now() - start).toBeLessThan(limit);
+  return status;
+}
+
 test.each([
-  [2000, "/version"],
-  [500, "/langs/ru"],
-])(
-  "with %i connections that ask for %s a fire opens all doors, and the switch answers",
-  async (count, path) => {
-    const program = join(import.meta.dirname, "support/flood.mjs");
-    flood = spawn(process.execPath, [program, new URL(server.url).port, `${count}`, path, "30"]);
-    await delay(3000);
-    const areOpen = (state: boolean) => () =>
-      expect(site.controllers.map(({ status }) => status.evacuation || status.lockReleased)).toEqual(
-        Array(4).fill(state),
-      );
-    site.controller(DOOR).fire(true);
-    await vi.waitFor(areOpen(true), { timeout: LIMIT_MS, interval: 20 });
-    site.controller(DOOR).fire(false);
-    for (const mode of ["FIRE", "NORMAL"]) {
-      const start = performance.now();
-      expect(await root.send("POST", "/mode", { mode })).toMatchObject({ status: 200 });
-      expect(performance.now() - start).toBeLessThan(LIMIT_MS);
-    }
-    await vi.waitFor(areOpen(false), { timeout: 10_000 });
-  },
-);
+  ["2000 connections that ask for the version", { connections: 2000, path: "/version" }],
+  ["500 connections that ask for texts", { connections: 500, path: "/langs/ru" }],
+  ["10 connections that don't wait for their answers", { connections: 10, path: "/version", atOnce: 10_000 }],
+])("with %s a fire opens all doors, and the switch answers", async (_, load) => {
+  await beginFlood(load);
+  await fireOpensAllDoors();
+  for (const mode of ["FIRE", "NORMAL"]) expect(await answers(LIMIT_MS, "POST", "/mode", { mode })).toBe(200);
+  expect(await answers(LIMIT_MS, "GET", "/controllers?draw=1&start=0&length=100")).toBe(200);
+  await vi.waitFor(areOpen(false), { timeout: 10_000 });
+});
+
+test("with large bodies of one login, on 20 connections, a fire opens all doors", async () => {
+  await beginFlood({ connections: 20, path: "/identifiers", megabytes: 15, cookie: root.cookie });
+  await fireOpensAllDoors(3000);
+});

@@ -338,7 +338,15 @@ describe.each(dialects)("%s", (dialect) => {
     expect(await ask("PUT", `/identifier/guest/${card}`, longer)).toMatchObject({
       messageCode: "GUEST_UPDATE_IDENTIFIER_OK",
     });
-    expect(await cardOf(card)).toMatchObject({ active: 1, employeeId: guest?.id, validTo: now + 2 * HOUR });
+    const lent = { active: 1, employeeId: guest?.id, validTo: now + 2 * HOUR };
+    expect(await cardOf(card)).toMatchObject(lent);
+    // The page of another desk still shows who had it before.
+    for (const method of ["PUT", "DELETE"])
+      expect(await ask(method, `/identifier/guest/${card}`, { ...terms, employeeId: 999 })).toMatchObject({
+        status: 409,
+        messageCode: "RECORD_UPDATE_ERROR_OUTDATED",
+      });
+    expect(await cardOf(card)).toMatchObject(lent);
     expect(await ask("DELETE", `/identifier/guest/${card}`)).toMatchObject({
       messageCode: "GUEST_PICK_UP_IDENTIFIER_OK",
     });

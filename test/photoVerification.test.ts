@@ -95,8 +95,12 @@ test("a screen sees who badges, until its user logs out", async () => {
   expect(past.body).toMatchObject({ messageCode: "FV_GET_OK", data: [snapshot] });
 
   const flood = await connect(root, port);
-  flood.send("x".repeat(2 * 1024 * 1024));
+  flood.send("x".repeat(65 * 1024));
   expect(await once(flood, "close")).toContain(1009);
+  const restless = await connect(root, port);
+  for (let message = 0; message < 11; message++)
+    restless.send(JSON.stringify({ cmd: "upd_filter", data: {} }));
+  expect(await once(restless, "close")).toContain(1006);
 
   await root.get("/logout");
   await once(screen, "close");

@@ -6,7 +6,7 @@ import { type Browser, TestServer } from "./support/server.ts";
 
 /* A device has died, and another one takes its place at the door. */
 
-const [GATE, SPARE] = [2, 3];
+const [GATE, SPARE, LAB, HALL] = [2, 3, 4, 5];
 const HOUR = 3_600_000;
 
 let site: Site;
@@ -60,4 +60,39 @@ test("it has the settings of the door and no cards of another, though the server
     .toMatchObject({ lockTimes: [4, 2, 7.5], blockMode: "free", cards: [] });
   const ahead = Date.parse(`${device.status.clock}Z`) - Date.now();
   expect(Math.abs(ahead - 9 * HOUR)).toBeLessThan(15_000);
+}, 60_000);
+
+test("at its next door a replaced device brings none of its passages a second time", async () => {
+  const device = site.controller(LAB);
+  device.put("C2448A");
+  const passages = async () => {
+    const { data } = (await root.get("/controllers/event?draw=1&start=0&length=100")).body as {
+      data: { data: { number: number }[] };
+    };
+    return data.data.filter(({ number }) => number === 0xc2448a).length;
+  };
+  const pass = async (direction: "in" | "out", expected: number) => {
+    device.badge("C2448A", direction);
+    await expect.poll(passages, { timeout: 20_000 }).toBe(expected);
+  };
+  const registers = device.memory(0xd0, 0);
+  const readPointer = Buffer.from(registers.subarray(0x0a, 0x0c));
+  await pass("in", 1);
+  await pass("out", 2);
+  // It is told only every ten minutes how far it was read.
+  readPointer.copy(registers, 0x0a);
+
+  const found = (address: number) => ({
+    idOnBus: address,
+    type: "W-2T Net",
+    serial: String(site.controller(address).serial),
+  });
+  await send("DELETE", `/converter/1/controller/${doors.get(HALL)}`);
+  await send("PUT", `/controller/${doors.get(LAB)}/replace`, found(HALL));
+  // The bus is looked through at once.
+  for (const state of ["DISACTIVE", "ACTIVE"]) await send("POST", "/converter/1/state", { state });
+  const add = () => send("POST", "/converter/1/controller", { ...found(LAB), converter: { id: 1 } });
+  await expect.poll(add, { timeout: 20_000 }).toMatchObject({ messageCode: "CONTROLLER_CONVERTER_ADD_OK" });
+  device.put("C2448A");
+  await pass("in", 3);
 }, 60_000);

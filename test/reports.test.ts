@@ -221,7 +221,7 @@ describe.each(dialects)("on %s", (dialect) => {
       "Pay, strict": [
         ["Employee", "Department", "05/03/2024", "Average", "Total", "Hourly rate"],
         ["Anna", "By day", 8848.41, 8848.41, 8848.41, "1019.99"],
-        expect.anything(),
+        ["Clara", "By night", 10_454.89, 10_454.89, 10_454.89, "1019.99"],
       ],
     });
     expect(russian?.["Приходы и уходы"]).toEqual([

@@ -13,6 +13,7 @@ const HOUR = 3_600_000;
 const OUTDATED = "RECORD_UPDATE_ERROR_OUTDATED";
 const ever = { accessType: "allow", workZone: "yes", access: "ever" };
 const person = { shortName: "", personalRate: "", sex: "", isGuest: false, personalSettings: ever };
+const lock = { status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
 const week = { timeZones: [{ number: 1, days: 127, from: 0, to: HOUR, active: true }] };
 
 /** What decides who may pass, and the notice. */
@@ -70,12 +71,11 @@ describe.each(dialects)("%s", (dialect) => {
     const card = await newest("Identifier");
     await save("POST", "/department", { ...noHours, name: "Lab", personalSettings: ever });
     const department = await newest("Department");
-    const lock = { reasonId, status: true, isIncludeReport: 0, dateFrom: 0, dateTo: HOUR };
     await save("POST", "/worker", {
       ...person,
       fullName: "Dora",
       selectedDepartments: [department],
-      periodsLockMode: [lock],
+      periodsLockMode: [{ ...lock, reasonId }],
       identifiers: { exist: [{ id: card }] },
     });
     const dora = await newest("Employee");
@@ -123,16 +123,19 @@ describe.each(dialects)("%s", (dialect) => {
 
   test("a save that was begun before somebody else's is refused, and of two at once one is", async () => {
     const zone = { info: { name: "Yard", rate: "", parentId: 0 }, controllers: [] };
+    await api.send("POST", "/user", { login: "anna", password: "secret", role: "administrator" });
     for (const [path, source, body] of [
       ["/worker/1", "/worker/1", { ...person, fullName: "Anna Berg" }],
       ["/identifier/1", "/identifier/1", { active: true, employeeId: 1 }],
       ["/department/1", "/department/1", { name: "Office", personalSettings: ever }],
       ["/object/2", "/object/2/params", zone],
+      ["/user/2", "/user/2", { email: "anna@example.com", role: "security" }],
+      ["/reason-lock-employee/1", "/reason-lock-employee/1", { ...lock, reasonId: 1 }],
     ] as const) {
       const { updatedAt } = await read<{ updatedAt: string }>(source);
       const saves = [0, 1].map(() => api.send("PUT", path, { ...body, updatedAt }));
       const keys = (await Promise.all(saves)).map(({ messageCode }) => messageCode);
-      expect(keys.sort()).toEqual([expect.stringMatching(/_UPDATE_OK$/), OUTDATED]);
+      expect(new Set(keys)).toEqual(new Set([OUTDATED, expect.stringMatching(/_UPDATE_OK$/)]));
       expect(await api.send("PUT", path, { ...body, updatedAt })).toMatchObject({ status: 409 });
       expect(await api.send("PUT", path, body)).toMatchObject({ status: 200 });
     }

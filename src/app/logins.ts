@@ -20,7 +20,10 @@ const CHECK_LIMIT_MS = 5000;
 
 type Done = (error: unknown, user?: Express.User | false) => void;
 
-/** Sessions live in the server's memory and end with the browser or the process. */
+/** They live in the server's memory and end with the browser or the process. */
+const sessions = new Sessions();
+const COOKIE = "connect.sid";
+
 export const logins = Router();
 
 passport.serializeUser((user, done) => models.User.serializeUser(user, done));
@@ -40,7 +43,8 @@ passport.use(
 logins.use(
   session({
     // This store has no `touch`: the layer would send each reply in two parts to put off an end that these sessions don't have.
-    store: new Sessions(),
+    store: sessions,
+    name: COOKIE,
     secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
     resave: false,
     // An empty session for each request without a cookie would fill the memory.
@@ -49,6 +53,12 @@ logins.use(
   }),
 );
 logins.use(passport.session());
+
+/** The session of a request, if somebody is logged in there. Only whoever has its cookie knows the id. */
+export function findLogin({ headers }: IncomingMessage): string | undefined {
+  const [, id] = new RegExp(`\\b${COOKIE}=s%3A([\\w-]+)`).exec(headers.cookie ?? "") ?? [];
+  return id && sessions.has(id) ? id : undefined;
+}
 
 /** Who sends a request that the pipeline doesn't see, such as the handshake of a socket. */
 export function senderOf({ headers }: IncomingMessage): Promise<Express.User | undefined> {

@@ -12,6 +12,10 @@ export class Sessions extends Store {
     super();
   }
 
+  has(id: string): boolean {
+    return this.kept.has(id);
+  }
+
   get(id: string, done: (error: unknown, session?: SessionData | null) => void): void {
     const stored = this.kept.get(id);
     if (stored) this.keep(id, stored);

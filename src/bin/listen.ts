@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { RequestListener } from "node:http";
 import { connect, createServer as createProbe } from "node:net";
+import { findLogin } from "../app/logins.ts";
 import { SystemMessage } from "../core/systemLogMessage.ts";
 import type { Log } from "../utils/logger.ts";
 import { createWebServer } from "../utils/webServer.ts";
@@ -46,7 +47,7 @@ export async function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoE
 }
 
 export function createServer(serve: RequestListener, log: Log): ReturnType<typeof createWebServer> {
-  const made = createWebServer(serve, (key) => log.warn(SystemMessage[key].message));
+  const made = createWebServer(serve, (key) => log.warn(SystemMessage[key].message), findLogin);
   const key = made.protocol === "https" ? "HTTPS_SELECT_PROTOCOL" : "HTTP_SELECT_PROTOCOL";
   log.info(SystemMessage[key].message);
   return made;

@@ -121,6 +121,19 @@ onBothEngines((database) => {
     },
   );
 
+  test("a controller that comes from another door brings no passage from there a second time", async () => {
+    const utcTimeZoneInfo = { id: 18, rowId: 18, GMTOffset: 0 };
+    const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { utcTimeZoneInfo });
+    await recordsOf(passed);
+    const { id, createdAt, updatedAt, ...row } = (await models.Controller.table.findOne()) ?? {};
+    const { id: cntrlId } = await models.Controller.table.insert({ ...row, serial: "moved" } as never);
+    onTestFinished(() => void models.Controller.table.delete({ id: cntrlId }));
+    const told = { ...passed, cntrlId, direction: OUT };
+    const byButton = { ...event("EVENT_ENTER_SUCCESS"), code: null, cntrlId };
+    const later = { ...told, time: time + 1000 };
+    expect(await gateway.unrecorded([told, byButton, later])).toEqual([byButton, later]);
+  });
+
   test("somebody stays where they were seen last when an older passage is read late", async () => {
     const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
     const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
@@ -132,6 +145,19 @@ onBothEngines((database) => {
     expect(await seenAt({ ...passage, time: time - 60_000 })).toBe(time + 100);
     now.mockReturnValue(time - 3_600_000);
     expect(await seenAt({ ...passage, time: time - 3_600_000 })).toBe(time - 3_599_900);
+    now.mockRestore();
+  });
+
+  test("a restart moves nobody, though a refusal and a late journal were recorded last", async () => {
+    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
+    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
+    const late = { ...passage, time: time - 60_000, direction: OUT };
+    await recordsOf(passage, late, event("EVENT_KEY_NOT_FOUND", { time: time + 30_000, direction: OUT }));
+    const place = { ...gateway.userMap.get(1) };
+    expect(place).toMatchObject({ entityId: 1, time: time + 100 });
+    await gateway.stop();
+    await gateway.init();
+    expect(gateway.userMap.get(1)).toMatchObject({ ...place, updatedAt: expect.anything() });
     now.mockRestore();
   });
 
@@ -216,6 +242,11 @@ onBothEngines((database) => {
       expect(await passed(0.2)).toBe(GUEST);
     });
 
+    test("counts for the present holder when the clock of the door was wrong", async () => {
+      await tell([50, "IDENTIFIER_ADD_TO_EMPLOYEE_OK", 1], [10, "IDENTIFIER_ADD_TO_GUEST_OK", GUEST]);
+      expect(await passed(100_000, { isMisdated: true })).toBe(GUEST);
+    });
+
     test("isn't taken from the next guest, nor from the same one who has got it again", async () => {
       const isOn = async () => (await models.Identifier.table.findById(card.id))?.active === 1;
       await tell(
@@ -228,7 +259,13 @@ onBothEngines((database) => {
       );
       expect([await passed(45, { direction: OUT }), await isOn()]).toEqual([1, true]);
       expect([await passed(35, { direction: OUT }), await isOn()]).toEqual([GUEST, true]);
-      expect([await passed(10, { direction: OUT }), await isOn()]).toEqual([GUEST, false]);
+      // The earlier exit is read late: the guest is inside again.
+      expect([await passed(8), await passed(10, { direction: OUT }), await isOn()]).toEqual([
+        GUEST,
+        GUEST,
+        true,
+      ]);
+      expect([await passed(7, { direction: OUT }), await isOn()]).toEqual([GUEST, false]);
     });
   });
 

@@ -1,3 +1,4 @@
+import { CLOCKS_DIFFER_MS } from "../models/accessGateWay.ts";
 import { isOutage } from "../models/database/outage.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
@@ -11,6 +12,7 @@ import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./access
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
 import { isCardless, needsHolder } from "./eventTypes.ts";
 import { nowText, timeDiff } from "./helpers.ts";
+import { setting } from "./settings.ts";
 import type { MessageKey } from "./systemLogMessage.ts";
 import { EventSource, EventType } from "./vantel_event_info.ts";
 
@@ -23,9 +25,6 @@ const LATE_MS = 5000;
 
 /** An event that has failed so often while the database works fails for its own sake. */
 const MOST_ATTEMPTS = 3;
-
-/** Who passes two doors is seen in their order, unless their clocks differ by more than they may. */
-const CLOCKS_DIFFER_MS = 20_000;
 
 /** A database that takes nothing is tried again after so many ticks. */
 const REST_TICKS = 20;
@@ -142,7 +141,7 @@ export class AccessGateWayClass {
 
   private async loadLastAccesses(): Promise<BasicResponse> {
     const done = ok("Init last event to queue done. Set ready flag.");
-    const { AccessGateWayEvent, Employee, PassPoint } = this.models;
+    const { AccessGateWayEvent, Employee, PassPoint, utcTimeZone } = this.models;
     const employees = await Employee.readShortData();
     if (employees.status === "ERROR_NOT_FOUND") {
       log.console("INIT", "EMPLOYEES_GET_ERROR_NOT_FOUND", "", "INFO");
@@ -152,7 +151,10 @@ export class AccessGateWayClass {
       log.console("INIT", "EMPLOYEES_GET_ERROR", ` STATUS:  [${employees.status}]`);
       return failure("UNEXPTED_ERROR", employees.message);
     }
-    const records = await AccessGateWayEvent.getLastEventByWorker(employees.data.map(({ id }) => id));
+    const offset = await utcTimeZone.getGMTOffset(Number(setting("time_zone_value")));
+    const now = Date.now() + (isOk(offset) ? offset.data : 0);
+    const ids = employees.data.map(({ id }) => id);
+    const records = await AccessGateWayEvent.getLastEventByWorker(ids, now);
     if (!isOk(records)) {
       log.console("INIT", "EMPLOYEE_LAST_EVENT_ERROR", ` STATUS:  [${records.status}]`);
       return done;
@@ -255,12 +257,13 @@ export class AccessGateWayClass {
     const isUnlocked = type.code === EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
     if (refusal && !isUnlocked) return this.forget(waitingId);
 
-    const written = await this.record(event, presented);
+    const { emploeeProps } = presented;
+    const hasGoneOn = emploeeProps !== null && this.hasGoneOn(emploeeProps.id, event);
+    const written = await this.record(event, { ...presented, hasGoneOn });
     if (!isOk(written)) {
       log.console(WITH_EMPLOYEE, "MAKE_ACCESS_EVENT_ERROR", ` STATUS: [${written.status}] `);
-    } else if (presented.emploeeProps && isUnlocked) {
-      const { id } = presented.emploeeProps;
-      if (!this.hasGoneOn(id, event)) for (const record of written.data) this.remember(id, record, code);
+    } else if (emploeeProps && isUnlocked && !hasGoneOn) {
+      for (const record of written.data) this.remember(emploeeProps.id, record, code);
     }
     return written;
   }

@@ -41,7 +41,7 @@ export {
   updateModeTimeZones,
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
-export { storeCardActions } from "./controller/pendingCards.ts";
+export { isListedRevocation, storeCardActions } from "./controller/pendingCards.ts";
 export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
 export { takeOverDoor } from "./controller/succession.ts";
 export type {

@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mixedControllers, type Site, startSite } from "../../simulator/index.ts";
 import { onBothEngines } from "../../test/support/database.ts";
+import { forgetEvacuations } from "../../test/support/devices.ts";
 import { type BasicResponse, ok } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { readMemory } from "./controller/memory.ts";
@@ -36,6 +37,7 @@ onBothEngines((database) => {
     await converter.dispose();
     await site.stop();
     await database.models.Converter.empty();
+    forgetEvacuations(database.models);
     vi.restoreAllMocks();
     expect(site.complaints).toEqual([]);
   });

@@ -318,7 +318,7 @@ export class ConvertorClass {
     const refuse = (message: string) =>
       failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, { fireLock: true });
     if (this.internalMode === ConverteMode.FIRE) return refuse("Fire mode is active");
-    if (isControllerInFire(controller))
+    if (controller?.isCommandedOpen || isControllerInFire(controller))
       return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);
     return undefined;
   }

@@ -7,7 +7,6 @@ import { listSerialPorts } from "../utils/serialPorts.ts";
 import { Turns } from "../utils/turns.ts";
 import { AGWEventGeneratorClass, type FireAlarm } from "./accessGatewayClass.ts";
 import type { Controller, ControllerServices } from "./controllerClass.ts";
-import { ControllerStates } from "./controllersTypes.ts";
 import { ConverteMode, type ConverterChanges, ConvertorClass } from "./converterClass.ts";
 import { UsbAdapters } from "./deviceManager/adapters.ts";
 import { CardRequests } from "./deviceManager/cardRequests.ts";
@@ -168,8 +167,10 @@ export class VantelDeviceMangager {
     if (locked) return locked;
     const deleted = await this.services.models.Converter.delete(id);
     if (!isOk(deleted)) return deleted;
-    await workList.get(id)?.dispose();
+    const converter = workList.get(id);
+    await converter?.dispose();
     workList.delete(id);
+    if (converter) this.tellOfOpenDoors(converter);
     return deleted;
   }
 
@@ -232,8 +233,8 @@ export class VantelDeviceMangager {
     const { Evacuation } = this.services.models;
     const doors = [...this.converter.controllers()];
     const devices = (some: readonly Controller[]) => some.map(({ props }) => props.device);
-    if (known === ConverteMode.FIRE)
-      Evacuation.begin(devices(doors.filter(({ props }) => props.state === ControllerStates.ACTIVE)));
+    // Who is switched on later has to open, too, also after a restart.
+    if (known === ConverteMode.FIRE) Evacuation.begin(devices(doors));
     // The database can have been away while they were commanded, and the server have restarted since.
     else Evacuation.end(devices(doors.filter(({ fireState }) => fireState === 1)));
     const converters = [...this.converter.workList.values()];
@@ -263,6 +264,17 @@ export class VantelDeviceMangager {
   /** Each time is another one, also when two fall together or the clock was set back. */
   private touch(): void {
     this.updatedAt = Math.max(Date.now(), this.updatedAt + 1);
+  }
+
+  /** Nobody tells the doors of a deleted converter any more that a fire is over, unless another one has them by now. */
+  private tellOfOpenDoors({ controllersManager, props }: ConvertorClass): void {
+    const open = [...controllersManager.listMap.values()].filter(
+      (door) => door.isEvacuated && !this.converter.getController(door.props.id),
+    );
+    if (open.length === 0) return;
+    const doors = open.map((door) => `${door.props.name ?? ""} S/N ${door.props.serial}`.trim());
+    const details = ` CONVERTER S/N: [${props.serial}] DOORS: [${doors.join(", ")}]`;
+    log.report("DELETE_CONVERTER", "DOORS_LEFT_OPEN", details);
   }
 
   private async restore(record: ConverterRow): Promise<BasicResponse<ConverterRow>> {

@@ -56,6 +56,28 @@ onBothEngines((database) => {
     expect(await service.getQtyLockModesByEmployee(employeeId)).toMatchObject({ data: { qty: 2 } });
   });
 
+  test("a period changes only as its dialog has seen it, and never once it's deleted", async () => {
+    const { id, updatedAt } = dataOf(await service.addPeriod(span(1, 9)));
+    const opened = { updatedAt: Number(updatedAt) };
+    vi.setSystemTime(now + 2 * MINUTE);
+    // That it has begun meanwhile is no change that anybody could undo.
+    expect(await service.checkLockModeById([employeeId])).toMatchObject({ status: "OK" });
+    expect(await service.updatePeriod({ ...span(1, 20), id }, opened)).toMatchObject({ status: "OK" });
+    const refused = { status: "RECORD_UPDATE_ERROR_OUTDATED" };
+    expect(await service.updatePeriod({ ...span(1, 9), id }, opened)).toMatchObject(refused);
+    expect(await service.deletePeriod({ id }, opened)).toMatchObject(refused);
+    expect(await service.deletePeriod({ id, deleteDescription: "back early" })).toMatchObject({
+      status: "OK",
+    });
+    expect(await service.updatePeriod({ ...span(1, 9), id })).toMatchObject(refused);
+    expect(await service.deletePeriod({ id, deleteDescription: "once more" })).toMatchObject({
+      status: "OK",
+    });
+    expect(await service.getLockModeById(id)).toMatchObject({
+      data: { dateTo: now + 20 * MINUTE, deleteDescription: "back early", state: 1 },
+    });
+  });
+
   test("of two periods that come at once, and share an instant, one is refused", async () => {
     const added = await Promise.all([service.addPeriod(span(-5, 5)), service.addPeriod(span(0, 9))]);
     expect(added.map(({ status }) => status)).toEqual(["OK", "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS"]);

@@ -1,7 +1,7 @@
-import type { EmployeesLockModeRow, LockPeriod } from "../models/employeesLockMode.ts";
+import { isOutdated, type Opened, outdated } from "../models/database/outdated.ts";
+import { DELETED, type EmployeesLockModeRow, type LockPeriod } from "../models/employeesLockMode.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
-import { Turns } from "../utils/turns.ts";
 import { type LockPeriodState, lockPeriodState } from "./lockPeriodState.ts";
 import { ModuleLog } from "./moduleLog.ts";
 
@@ -10,8 +10,6 @@ const STATE_TYPE = { IN_PROCESS: 1, DISACTIVE: 2 };
 
 /** The numbers that stand for them in the table. */
 const substatuses: Record<LockPeriodState, number> = { ACTIVE: 1, WAITING: 2, COMPLETED: 3, BLOCKED: 4 };
-
-const DELETED = 2;
 
 /** What operators enter. */
 export type LockPeriodInput = Pick<
@@ -24,45 +22,50 @@ export type ShownLockPeriod = Omit<LockPeriod, "substatus"> & { substatus: LockP
 
 const log = new ModuleLog("EMPLOYEE_LOCK_MODE");
 
-/** The changes for one employee come one after another: each relies on the periods that it has found. */
-const changes = new Turns();
-
 /** The spans of time in which an employee's cards open no door. Two of one employee never share an instant. */
 export class EmployeeLockModeClass {
-  constructor(private readonly models: Pick<Models, "EmployeesLockMode">) {}
+  constructor(private readonly models: Pick<Models, "EmployeesLockMode" | "connection">) {}
 
   addPeriod(period: LockPeriodInput & { employeeId: number }): Promise<BasicResponse<ShownLockPeriod>> {
-    return logged("LOCK_MODE_ADD", async () => {
+    return this.save("LOCK_MODE_ADD", async () => {
       const { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId } = period;
       const substatus = enteredSubstatus(period);
       const row = { dateFrom, dateTo, status, reasonId, isIncludeReport, employeeId, substatus };
-      const added = await changes.take(employeeId, async () => {
-        await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
-        return this.table.addPeriod(row);
-      });
-      return ok("Period added done successfully", shown(unwrap(added)));
+      await this.refuseOverlap(period, employeeId, "LOCK_MODE_ADD_ERROR_TIME_ALREADY_EXISTS");
+      return ok("Period added done successfully", shown(unwrap(await this.table.addPeriod(row))));
     });
   }
 
-  updatePeriod(period: LockPeriodInput & { id: number }): Promise<BasicResponse<ShownLockPeriod>> {
-    return logged("LOCK_MODE_UPDATE", async () => {
+  updatePeriod(
+    period: LockPeriodInput & { id: number },
+    opened: Opened = {},
+  ): Promise<BasicResponse<ShownLockPeriod>> {
+    return this.save("LOCK_MODE_UPDATE", async () => {
       const { id, dateFrom, dateTo, status, reasonId, isIncludeReport } = period;
       const substatus = enteredSubstatus(period);
+      const stored = unwrap(await this.table.getById(id));
+      if (stored.deleteStatus === DELETED || isOutdated(stored, opened)) return outdated();
+      await this.refuseOverlap(period, stored.employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
       const row = { id, dateFrom, dateTo, status, reasonId, isIncludeReport, substatus };
-      const { employeeId } = unwrap(await this.table.getById(id));
-      const updated = await changes.take(employeeId, async () => {
-        await this.refuseOverlap(period, employeeId, "LOCK_MODE_UPDATE_ERROR_TIME_ALREADY_EXISTS");
-        return this.table.updatePeriod(row);
-      });
-      unwrap(updated);
+      unwrap(await this.table.updatePeriod(row));
       return ok("Period added done successfully", await this.read(id));
     });
   }
 
-  /** The period stays stored, and so does the state by which the doors get their cards back. */
-  deletePeriod(period: { id: number; deleteDescription?: string }): Promise<BasicResponse<undefined>> {
-    return logged("LOCK_MODE_DELETE", async () => {
-      unwrap(await this.table.deletePeriod(period));
+  /**
+   * The period stays stored, and so does the state by which the doors get their cards back. One that is deleted already keeps
+   * the words of whoever was first.
+   */
+  deletePeriod(
+    period: { id: number; deleteDescription?: string },
+    opened: Opened = {},
+  ): Promise<BasicResponse<undefined>> {
+    return this.save("LOCK_MODE_DELETE", async () => {
+      const stored = await this.table.table.findById(period.id);
+      if (stored && stored.deleteStatus !== DELETED) {
+        if (isOutdated(stored, opened)) return outdated();
+        unwrap(await this.table.deletePeriod(period));
+      }
       return ok("Period delete done successfully");
     });
   }
@@ -136,6 +139,11 @@ export class EmployeeLockModeClass {
     return this.models.EmployeesLockMode;
   }
 
+  /** These come one after another: each relies on the periods that it has found. */
+  private save<T>(step: string, body: () => Promise<BasicResponse<T>>): Promise<BasicResponse<T>> {
+    return logged(step, () => this.models.connection.save(body));
+  }
+
   /** Periods that are switched off take part. */
   private async refuseOverlap(
     { id, dateFrom, dateTo }: { id?: number; dateFrom: number; dateTo: number },
@@ -156,11 +164,11 @@ export class EmployeeLockModeClass {
     return shown(unwrap(await this.table.getById(id)));
   }
 
-  /** Changes nothing that an operator may be editing meanwhile. */
+  /** Changes nothing that an operator may be editing meanwhile, and so leaves `updatedAt` alone. */
   private async mark(period: EmployeesLockModeRow, state: number): Promise<BasicResponse> {
     const substatus = substatuses[lockPeriodState(period)];
     if (period.state === state && period.substatus === substatus) return ok("Period is marked already");
-    const marked = await this.table.updatePeriod({ id: period.id, state, substatus });
+    const marked = await this.table.updatePeriod({ id: period.id, state, substatus }, { silent: true });
     if (!isOk(marked)) log.outcome("LOCK_MODE_CHECK_UPDATE", marked, "report");
     return marked;
   }

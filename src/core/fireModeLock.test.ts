@@ -8,7 +8,7 @@ test.each([
   ["PUT", "/controller//params", false],
   ["PUT", "/Controller/5/params", false],
   ["GET", "/controller/5/params", false],
-  ["PUT", "/controller/5/state/1", true],
+  ["PUT", "/controller/5/state/1", false],
   ["POST", "/converter/3/controller/7/door", true],
   ["DELETE", "/converter/3/controller/7", true],
   ["DELETE", "/converter/3", true],

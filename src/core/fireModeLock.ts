@@ -5,16 +5,17 @@
 import { RouteMatcher } from "../utils/routeMatcher.ts";
 import type { Outcome } from "./outcome.ts";
 
-/** What commands equipment, or takes it out of reach of the evacuation. Leaving fire mode must stay possible. */
+/**
+ * What commands equipment, or takes it out of reach of the evacuation. Leaving fire mode must stay possible, and so must
+ * switching something on, which has to open then: the routes of the switches refuse only to switch it off.
+ */
 export const LOCKED_ROUTES = [
   ["POST", "/converter/:convId/controller/:cntrlId/door"],
   ["PUT", "/controller/:id/params"],
   ["PUT", "/controller/:id/mode"],
   ["PUT", "/controller/:id/modeZones"],
-  ["PUT", "/controller/:id/state/:state"],
   ["PUT", "/controller/:id/replace"],
   ["DELETE", "/converter/:convId/controller/:cntrlId"],
-  ["POST", "/converter/:id/state"],
   ["PUT", "/converter/:id"],
   ["PUT", "/converter/:id/replace"],
   ["DELETE", "/converter/:id"],

@@ -21,8 +21,8 @@ export type Guard = (handshake: IncomingMessage) => Promise<number | undefined>;
 
 const GUARD_INTERVAL_MS = 1000;
 
-/** A filter with thousands of ids is far shorter. The library alone would put 100 MB together for each screen. */
-const LONGEST_MESSAGE = 1024 * 1024;
+/** A filter with thousands of ids is shorter. The library alone would put 100 MB together for each screen. */
+const LONGEST_MESSAGE = 64 * 1024;
 
 /** How many records of the past the first page of a screen is chosen from. */
 const HISTORY = 100;

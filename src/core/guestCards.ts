@@ -29,7 +29,8 @@ const holders = {
 
 /**
  * The cards that are lent to visitors, and to those who forgot theirs. Two people at two desks can have the same card in
- * hand, so one step comes after the other, and whoever is too late is refused.
+ * hand, so one step comes after the other, and whoever is too late is refused: so are those who prolong or take back a card
+ * that `shown`, whom their page names, doesn't have any more.
  */
 export class GuestCards {
   constructor(
@@ -45,17 +46,17 @@ export class GuestCards {
     });
   }
 
-  prolong(id: number, terms: LendingTerms): Promise<Outcome> {
+  prolong(id: number, terms: LendingTerms, shown?: number): Promise<Outcome> {
     return this.models.connection.alone(async () => {
-      const card = { ...(await this.read(id, "IDENTIFIER_NOT_GUEST_ERROR")), ...terms };
+      const card = { ...(await this.read(id, "IDENTIFIER_NOT_GUEST_ERROR", shown)), ...terms };
       await this.store(card);
       return this.tell("GUEST_UPDATE_IDENTIFIER_OK", card, card.employeeId);
     });
   }
 
-  takeBack(id: number): Promise<Outcome> {
+  takeBack(id: number, shown?: number): Promise<Outcome> {
     return this.models.connection.alone(async () => {
-      const lent = await this.read(id, "GUEST_ID_NOT_GUEST_ERROR");
+      const lent = await this.read(id, "GUEST_ID_NOT_GUEST_ERROR", shown);
       const back = { employeeId: null, active: RowState.OFF, validTo: Date.now(), isActiveInTheZone: false };
       const card = { ...lent, ...back };
       await this.store(card);
@@ -88,10 +89,12 @@ export class GuestCards {
     return { key: done, details: labelled({ "Identifier ID": id, [label]: employeeId }) };
   }
 
-  private async read(id: number, otherwise: MessageKey): Promise<IdentifierRecord> {
+  private async read(id: number, otherwise: MessageKey, shown?: number): Promise<IdentifierRecord> {
     const read = await this.models.Identifier.read(id);
     if (!isOk(read)) throw new Refusal({ key: "IDENTIFIER_GET_ERROR_NOT_FOUND", details: because(read) });
     if (!read.data.isGuest) throw new Refusal({ key: otherwise });
+    if (shown !== undefined && shown !== read.data.employeeId)
+      throw new Refusal({ key: "RECORD_UPDATE_ERROR_OUTDATED", details: labelled({ "Identifier ID": id }) });
     return read.data;
   }
 

@@ -43,6 +43,8 @@ function describeSystem(headers: IncomingHttpHeaders) {
     totalmem: os.totalmem(),
     freemem: os.freemem(),
     userinfo: describeAccount(),
+    /** In seconds, as the time zones have it. */
+    utcOffset: -new Date().getTimezoneOffset() * 60,
     node: [process.release.name, process.versions.node, os.platform()].join("-"),
     browser,
   };

@@ -85,7 +85,7 @@ export class Zones {
 
   /** Its doors belong to no zone then, and the zones below it to its parent. */
   remove(id: number): Promise<Outcome> {
-    const { Controller, Entity, connection } = this.models;
+    const { Controller, Entity, PassPoint, connection } = this.models;
     const refuse = (key: MessageKey, failed: BasicResponse) =>
       new Refusal({ key, details: about(id, failed) });
     const tell = (key: MessageKey, done: BasicResponse) =>
@@ -99,6 +99,7 @@ export class Zones {
       const moved = await Entity.changeParent(zone.data);
       if (!isOk(moved)) throw refuse("ENTITY_CHANGE_PARENT_ERROR", moved);
       tell("ENTITY_CHANGE_PARENT_OK", moved);
+      unwrap(await PassPoint.replaceZone(id, zone.data.parentId));
       const deleted = await Entity.deleteObject(id);
       if (isOk(deleted)) return { key: "ENTITY_DELETE_OK", details: about(id) };
       // The zone was removed before.

@@ -64,12 +64,30 @@ onBothEngines((database) => {
     expect(await Event.history("1", "1")).toMatchObject({ data: [{ time: 999 }] });
   });
 
-  test("the last record of an employee or a controller is the one stored last", async () => {
-    await push({ time: 9 }, { time: null }, { time: 5 }, { time: 7, employeeId: 2 });
-    expect(await Event.getLastEventByWorker([1, 2, 77])).toMatchObject({ data: [{ time: 5 }, { time: 7 }] });
+  test("each employee is where the last admission was, however late others were stored", async () => {
+    const admission = { type: EVENT_KEY_FOUND_DOOR_UNLOCKED, entityId: 1 };
+    const now = 1_000_000;
+    const last = async (...records: object[]) => {
+      await Event.empty();
+      const ids = await push(...records.map((record) => ({ ...admission, ...record })));
+      const found = dataOf(await Event.getLastEventByWorker([1, 77], now));
+      return ids.indexOf(found[0]?.id ?? 0);
+    };
+    const [yesterday, today, ahead] = [100_000, 900_000, 2_000_000];
+    const refused = { type: EventType.EVENT_KEY_NOT_FOUND };
+    expect(await last({ time: today }, { time: yesterday }, { time: now, ...refused }, { time: null })).toBe(
+      0,
+    );
+    // The clocks of two doors differ a little.
+    expect(await last({ time: today }, { time: today - 10_000 })).toBe(1);
+    // The clocks were set back.
+    expect(await last({ time: ahead }, { time: yesterday }, { time: today })).toBe(2);
+    expect(await last({ time: today }, { time: ahead })).toBe(1);
     expect(await Event.getLastEventByWorker([77])).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
-    await push(...Array.from({ length: 50 }, () => ({ time: 3 })));
-    expect(await Event.getLastEventByWorker([1, 2])).toMatchObject({ data: [{ time: 7 }, { time: 3 }] });
+  });
+
+  test("the last record of a controller is the one stored last", async () => {
+    await push({ time: 9 }, { time: 3 });
     expect(await Event.getLastEventByController(1)).toMatchObject({ data: { time: 3 } });
     expect(await Event.getLastEventByController(77)).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
   });

@@ -4,6 +4,7 @@ import { Log } from "../utils/logger.ts";
 import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
+import { lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -47,6 +48,7 @@ const columns = {
 };
 
 export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
+export { CLOCKS_DIFFER_MS } from "./accessGateWay/lastAdmissions.ts";
 export type { PassagesReport } from "./accessGateWay/passagesReport.ts";
 
 type Columns = typeof columns;
@@ -86,9 +88,6 @@ interface HistoryRecord extends AccessGateWayEventRow {
 
 const LONGEST_HISTORY = 100;
 
-/** The records of some two working days. */
-const RECENT_OF_EACH = 10;
-
 const log = new Log("AccessGateWayEvent", process.env.MODELS_LOG_LEVEL);
 
 /** Who passed which door: one record for each zone that was entered or left. */
@@ -124,25 +123,20 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
-  /**
-   * Each employee's last record is the one stored last, whatever its time. Most people have one among the newest; only of the
-   * others all records are looked through.
-   */
-  getLastEventByWorker(employeeIds: number[]): Promise<BasicResponse<AccessGateWayEventRow[]>> {
+  /** Where each employee was let in last. `now` is the time on the walls of the site. */
+  getLastEventByWorker(
+    employeeIds: number[],
+    now = Date.now(),
+  ): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
-      const newest = await this.table.newestOf("employeeId", RECENT_OF_EACH * employeeIds.length);
-      const others = employeeIds.filter((id) => !newest.has(id));
-      const older = await this.table.groups(["employeeId"], { employeeId: others });
-      const ids = [
-        ...employeeIds.flatMap((id) => newest.get(id) ?? []),
-        ...older.map(({ lastId }) => lastId),
-      ];
+      const last = await lastAdmissions(this.table.connection, now);
+      const ids = employeeIds.flatMap((id) => last.get(id) ?? []);
       if (ids.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
       return ok(pulled, await this.table.find({ where: { id: ids } }));
     });
   }
 
-  /** It is the one stored last, too: clocks are set back, and a journal can be read again from long ago. */
+  /** The newest record of a controller is the one stored last, whatever its time: clocks are set back, and a journal can be read again from long ago. */
   getLastEventByController(controllerId: number): Promise<BasicResponse<AccessGateWayEventRow>> {
     return attempt(async () => {
       const [group] = await this.table.groups(["cntrlId"], { cntrlId: controllerId });
@@ -156,6 +150,16 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     return this.table.find({
       columns: ["direction", "displayFlag", "number", "time", "type"],
       where: { cntrlId: { [Op.or]: [controllerId, null] }, time: { [Op.between]: [from, to] } },
+    });
+  }
+
+  /** What other controllers have told of some seconds. */
+  async ofOtherDoors(controllerId: number, seconds: readonly number[]) {
+    if (seconds.length === 0) return [];
+    const inThem = seconds.map((from) => ({ time: { [Op.between]: [from, from + 999] } }));
+    return this.table.find({
+      columns: ["number", "time", "type"],
+      where: { cntrlId: { [Op.ne]: controllerId }, [Op.or]: inThem },
     });
   }
 

@@ -88,7 +88,7 @@ const serialsToDraw = [40_000, 50_000] as const;
 const actives: unknown[] = [1, "1", "active", "ACTIVE"];
 const disactives: unknown[] = [0, "0", "disactive", "DISACTIVE"];
 
-function stateOf(value: unknown): ControllerStates | undefined {
+export function stateOf(value: unknown): ControllerStates | undefined {
   if (actives.includes(value)) return ControllerStates.ACTIVE;
   return disactives.includes(value) ? ControllerStates.DISACTIVE : undefined;
 }

@@ -22,9 +22,11 @@ const columns = {
 type Columns = typeof columns;
 export type ControllerActionRow = Row<Columns>;
 
+const shownOfCard = ["id", "number", "active", "validFrom", "validTo"] as const;
+
 /** An action as it is shown; the card can be gone. */
-export type ListedAction = Omit<ControllerActionRow, "identifierId" | "controllerId"> & {
-  identifier: Partial<Pick<IdentifierRow, "id" | "number">>;
+export type ListedAction = Omit<ControllerActionRow, "controllerId"> & {
+  identifier: Partial<Pick<IdentifierRow, (typeof shownOfCard)[number]>>;
 };
 
 interface Pair {
@@ -170,19 +172,23 @@ export class ControllerAction extends Model<Columns> {
         { controllerId },
       );
       if (actions.length === 0) return failure("ERROR_NOT_FOUND", "Controllers does not have any events", []);
-      const cards = await this.models.Identifier.table.byId(
-        actions.map(({ identifierId }) => identifierId),
-        ["id", "number"],
-      );
-      const data = actions.map(({ id, createdAt, accessType, statusFlags, identifierId }) => ({
-        id,
-        createdAt,
-        accessType,
-        statusFlags,
-        identifier: cards.get(identifierId) ?? {},
-      }));
-      return ok("Controllers events get ok", { ...totals, data });
+      return ok("Controllers events get ok", { ...totals, data: await this.listed(actions) });
     });
+  }
+
+  /** One of them, as the list shows it. */
+  async findListed(controllerId: number, id: number): Promise<ListedAction | undefined> {
+    const [listed] = await this.listed(await this.table.findAll({ id, controllerId }));
+    return listed;
+  }
+
+  private async listed(actions: readonly ControllerActionRow[]): Promise<ListedAction[]> {
+    const ids = actions.map(({ identifierId }) => identifierId);
+    const cards = await this.models.Identifier.table.byId(ids, shownOfCard);
+    return actions.map(({ controllerId, ...action }) => ({
+      ...action,
+      identifier: cards.get(action.identifierId) ?? {},
+    }));
   }
 }
 

@@ -81,10 +81,11 @@ export class EmployeesLockMode extends ExchangeableModel<Columns> {
 
   updatePeriod(
     period: Maybe<Pick<EmployeesLockModeRow, "id"> & Partial<EmployeesLockModeRow>>,
+    options?: { silent: boolean },
   ): Promise<BasicResponse<UpdateResult>> {
     return attempt(async () => {
       if (!period) return invalidParameters();
-      const changed = await this.table.update(this.table.ownFields(period), { id: period.id });
+      const changed = await this.table.update(this.table.ownFields(period), { id: period.id }, options);
       return ok("Period updated done succsessfully", [changed]);
     });
   }

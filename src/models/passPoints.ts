@@ -1,3 +1,4 @@
+import { Op } from "sequelize";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { boolean, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
 import { ExchangeableModel, type Maybe, wrongIncomingData } from "./database/model.ts";
@@ -85,6 +86,21 @@ export class PassPoint extends ExchangeableModel<Columns> {
       const deleted = await this.table.delete({ controllerId });
       return deleted ? ok("Delete passs point for controller.") : notFound();
     });
+  }
+
+  /** The parent of a removed zone takes its place. A pass point that leads nowhere by then is switched off. */
+  replaceZone(id: number, parentId: number | null): Promise<BasicResponse<undefined>> {
+    const present = (zone: number | null) => (zone === id ? parentId : zone);
+    return attempt(async () => {
+      const where = { [Op.or]: [{ insideEntityId: id }, { outsideEntitysId: id }] };
+      for (const point of await this.table.find({ where })) {
+        const insideEntityId = present(point.insideEntityId);
+        const outsideEntitysId = present(point.outsideEntitysId);
+        const state = point.state && insideEntityId !== outsideEntitysId;
+        await this.table.update({ insideEntityId, outsideEntitysId, state }, { id: point.id });
+      }
+      return ok("The zone is replaced");
+    }, reduceModelResponse);
   }
 
   /** The first change of any kind makes the pass point. Answers with the row as it was before the change. */

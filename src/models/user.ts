@@ -6,6 +6,7 @@ import { hashPassword, passwordMatches } from "../utils/password.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unexpected, unwrap } from "../utils/response.ts";
 import { bigint, integer, primaryKey, type Row, stamps, string, text } from "./database/columns.ts";
 import { ExchangeableModel, wrongIncomingData } from "./database/model.ts";
+import { isOutdated, type Opened, outdated } from "./database/outdated.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, type PageQuery } from "./database/table.ts";
 
@@ -166,13 +167,18 @@ export class User extends ExchangeableModel<Columns> {
   }
 
   /** Columns that the record lacks stay as they are. */
-  changeInfo(info: UserInfo | null | undefined, id: unknown): Promise<BasicResponse<UserRecord>> {
+  changeInfo(
+    info: UserInfo | null | undefined,
+    id: unknown,
+    opened: Opened = {},
+  ): Promise<BasicResponse<UserRecord>> {
     const failed = "Change data user error";
     return attempt(async () => {
       if (!info || !id) return failure("ERROR_INVALID_PARAMETER", "ID is null. Or props.");
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
       if (user.state === UserState.REMOVED) return failure("ERROR_ACCESS_DENIED", failed);
+      if (isOutdated(user, opened)) return outdated();
       const { fullName, shortName, email, imgDist, role, lang } =
         user.id === builtIn.id ? { ...info, ...builtInInfo } : info;
       const values = { fullName, shortName, email, imgDist, role, lang };
@@ -197,7 +203,7 @@ export class User extends ExchangeableModel<Columns> {
       if (!id) return failure("ERROR_INVALID_PARAMETER", "User id is null.");
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
-      const changed = await this.change(user.id, { imgDist: null });
+      const changed = await this.change(user.id, { imgDist: null }, { silent: true });
       if (!changed) return failure("ERROR", "Delete system user avatar done with error.");
       return ok("Delete system user avatar done successful", withoutPassword(user));
     }, reduceModelResponse);
@@ -257,7 +263,7 @@ export class User extends ExchangeableModel<Columns> {
   updateLastAuthorization(id: number | undefined): Promise<BasicResponse<number>> {
     return attempt(async () => {
       if (!id) return wrongIncomingData(id);
-      const changed = await this.table.update({ lastAuthorization: Date.now() }, { id });
+      const changed = await this.table.update({ lastAuthorization: Date.now() }, { id }, { silent: true });
       return changed ? ok("OK", changed) : failure("ERROR", "Last authorization is not updated.");
     }, reduceModelResponse);
   }
@@ -288,9 +294,10 @@ export class User extends ExchangeableModel<Columns> {
     return sender;
   }
 
-  private async change(id: number, values: Partial<UserRow>): Promise<number> {
+  /** What no editor could undo is silent, and leaves `updatedAt` alone. */
+  private async change(id: number, values: Partial<UserRow>, options?: { silent: boolean }): Promise<number> {
     try {
-      return await this.table.update(values, { id });
+      return await this.table.update(values, { id }, options);
     } finally {
       // This holds after a failure, too: the change may be stored all the same.
       this.changes++;
@@ -330,7 +337,7 @@ export class User extends ExchangeableModel<Columns> {
       const user = await this.table.findById(id);
       if (!user) return failure("ERROR_NOT_FOUND", "User not found");
       const password = await hashPassword(await choose(user.password));
-      await this.change(user.id, { password });
+      await this.change(user.id, { password }, { silent: true });
       return ok("Change password successful", withoutPassword(user));
     }, unexpected("Change password error"));
   }

@@ -6,8 +6,10 @@ import {
   updateModeTimeZones,
 } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
-import { lockedByFire } from "../core/fireModeLock.ts";
+import { isFireMode, lockedByFire } from "../core/fireModeLock.ts";
+import { stateOf } from "../models/controller.ts";
 import { isOk } from "../utils/response.ts";
+import { deviceManager } from "./devices/deviceManager.ts";
 import { listedController } from "./devices/listedController.ts";
 import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
 import {
@@ -193,8 +195,9 @@ router.put(
   "/controller/:id/state/:state",
   route(CONTROLLER_ROUTE, "CONTROLLER_SWITCH_STATE", "always", (request) =>
     onSwitchedController(request, async ({ controller }) => {
-      if (controller.isLeftOpen) return lockedByFire("PUT", request.path);
       const { state } = request.params;
+      const isNeeded = isFireMode(deviceManager(request)) || controller.isLeftOpen;
+      if (isNeeded && stateOf(state) !== "ACTIVE") return lockedByFire("PUT", request.path);
       const { status } = await controller.switchState(state);
       const serial = { "CONTROLLER S/N": controller.props.serial };
       return status === "OK"

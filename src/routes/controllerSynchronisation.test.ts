@@ -95,13 +95,31 @@ test("what waits for a door is listed, and can be deleted", async () => {
   const page = await list(`start=0&length=10&${sorted}=identifier`);
   expect(page.data).toMatchObject({
     recordsTotal: 1,
-    data: [{ id: expect.any(Number), accessType: '{"accessTypeSource":"ever"}', identifier: card }],
+    data: [
+      {
+        id: expect.any(Number),
+        accessType: '{"accessTypeSource":"ever"}',
+        identifier: card,
+        isRevocation: false,
+      },
+    ],
   });
   const refused = { status: 500, messageCode: "CONTROLLERS_ACTIONS_GET_ERROR_INVALID_DATA" };
   expect(await list(`start=0&${sorted}=identifier`)).toMatchObject(refused);
   expect(await list(`start=0&length=10&${sorted}=`)).toMatchObject({ messageCode: "UNEXPTED_ERROR" });
 
   const id = queue.list()[0]?.id;
+  // The card is lost. Without the change its door would open for whoever finds it.
+  const lose = (active: number) => models.Identifier.table.update({ active }, { id: card.id });
+  await lose(0);
+  expect((await list(`start=0&length=10&${sorted}=identifier`)).data).toMatchObject({
+    data: [{ isRevocation: true }],
+  });
+  expect(await api.send("DELETE", `/controller/1/action/${id}`)).toMatchObject({
+    messageCode: "CONTROLLER_ACTION_DELETE_ERROR_INVALID_DATA",
+  });
+  expect(queue.list()).toHaveLength(1);
+  await lose(1);
   const done = { status: 200, messageCode: "CONTROLLER_ACTION_DELETE_OK" };
   expect(await api.send("DELETE", `/controller/2/action/${id}`)).toMatchObject(done);
   expect(queue.list()).toHaveLength(1);

@@ -1,10 +1,10 @@
 import type { Request } from "express";
 import type { ConverterEntry } from "../core/deviceManager.ts";
-import { lockedByFire } from "../core/fireModeLock.ts";
+import { isFireMode, lockedByFire } from "../core/fireModeLock.ts";
 import { __ResponseAction } from "../core/global.ts";
 import { Replacements } from "../core/replacements.ts";
 import type { MessageKey } from "../core/systemLogMessage.ts";
-import { LineType } from "../core/vantelTypes.ts";
+import { getConverterState, LineType } from "../core/vantelTypes.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
 import {
@@ -160,7 +160,8 @@ router.post(
     const { state } = recordOf(request.body, { state: text }, "CONVERTER_STATE_SET_ERROR_INVALID_DATA");
     const converter = pooledConverter(request, request.params.id);
     if (!converter) return { key: "CONVETER_GET_ERROR_NOT_FOUND" };
-    if (converter.hasOpenDoors) return lockedByFire("POST", request.path);
+    const isNeeded = isFireMode(deviceManager(request)) || converter.hasOpenDoors;
+    if (isNeeded && getConverterState(state) !== "ACTIVE") return lockedByFire("POST", request.path);
     const set = await converter.setState(state);
     if (!isOk(set)) return { key: "CONVERTER_STATE_SET_ERROR", details: labelled(reasonOf(set)) };
     const serial = labelled({ "CONVERTER S/N": converter.props.serial });

@@ -4,7 +4,7 @@ import type { Outcome } from "../core/outcome.ts";
 import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
 import { models } from "../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../utils/response.ts";
-import { flag, given, optional, recordOf, text, whole } from "./frame/fields.ts";
+import { flag, given, optional, recordOf, stamp, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { idOf } from "./frame/read.ts";
 import { type Answer, because, route } from "./frame/route.ts";
@@ -68,8 +68,9 @@ router.put(
   "/reason-lock-employee/:id",
   route(EMPLOYEES_LOCK, "REASON_LOCK_EMPLOYEE_UPDATE", "failures", async ({ params, body }) => {
     const { id } = recordOf(params, { id: whole }, incomplete);
-    const period = recordOf(body, { ...lockPeriod, reasonId: given }, incomplete);
-    const updated = await periods.updatePeriod({ ...period, id });
+    const fields = { ...lockPeriod, reasonId: given, updatedAt: optional(stamp) };
+    const { updatedAt, ...period } = recordOf(body, fields, incomplete);
+    const updated = await periods.updatePeriod({ ...period, id }, { updatedAt });
     return isOk(updated) ? { key: "EMPLOYEE_REASON_LOCK_UPDATE_OK", data: updated.data } : failed(updated);
   }),
 );
@@ -78,8 +79,9 @@ router.delete(
   "/reason-lock-employee/:id",
   route(EMPLOYEES_LOCK, "REASON_LOCK_EMPLOYEE_DELETE", "failures", async ({ params, body }) => {
     const { id } = recordOf(params, { id: whole }, incomplete);
-    const { deleteDescription } = recordOf(body, { deleteDescription: optional(text) }, incomplete);
-    const deleted = await periods.deletePeriod({ id, deleteDescription });
+    const fields = { deleteDescription: optional(text), updatedAt: optional(stamp) };
+    const { deleteDescription, updatedAt } = recordOf(body, fields, incomplete);
+    const deleted = await periods.deletePeriod({ id, deleteDescription }, { updatedAt });
     return isOk(deleted) ? { key: "EMPLOYEE_REASON_LOCK_DELETE_OK" } : failed(deleted);
   }),
 );

@@ -1,10 +1,11 @@
 import { Pictures } from "../core/pictures.ts";
 import { defaultGroupsList } from "../core/roleMenus.ts";
+import type { Opened } from "../models/database/outdated.ts";
 import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
-import { maybeText, optional, orNull, part, picture, recordOf, short, text } from "./frame/fields.ts";
+import { maybeText, optional, orNull, part, picture, recordOf, short, stamp, text } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
@@ -53,13 +54,19 @@ function updateAnswer(
     ERROR: ["SYSTEM_USER_UPDATE_ERROR", about(id) + because(changed)],
     ERROR_ACCESS_DENIED: ["SYSTEM_USER_UPDATE_ERROR_THIS_USER_REMOVED", `${about(id)} `],
     ERROR_NOT_FOUND: ["SYSTEM_USER_UPDATE_ERROR_NOT_FOUND", `${about(id)} `],
+    RECORD_UPDATE_ERROR_OUTDATED: ["RECORD_UPDATE_ERROR_OUTDATED", about(id)],
     UNEXPTED_ERROR: ["DEFAULT_MESSAGE", unexpected],
   });
 }
 
 /** The built-in account has no picture. */
-function changeAccount(id: number | undefined, info: UserInfo, picture: UploadedPicture | null | undefined) {
-  const change = (imgDist?: string) => models.User.changeInfo({ ...info, imgDist }, id);
+function changeAccount(
+  id: number | undefined,
+  info: UserInfo,
+  picture: UploadedPicture | null | undefined,
+  opened?: Opened,
+) {
+  const change = (imgDist?: string) => models.User.changeInfo({ ...info, imgDist }, id, opened);
   return pictures.replace(id, id === builtIn.id ? null : picture, change);
 }
 
@@ -194,10 +201,11 @@ router.put(
     const stored = await models.User.pullProps(idOf(params.id));
     if (!isOk(stored)) return answerTo(stored, { ERROR_NOT_FOUND: "SYSTEM_USER_GET_ERROR_NOT_FOUND" });
     const { id } = stored.data;
-    const fields = { ...accountFields, role: maybeText, avatarUser: picture, password: maybeText };
+    const ofAccount = { ...accountFields, role: maybeText, avatarUser: picture, password: maybeText };
+    const fields = { ...ofAccount, updatedAt: optional(stamp) };
     const sent = recordOf(body, fields, "SYSTEM_USER_UPDATE_ERROR_INVALID_DATA");
-    const { avatarUser, password, ...info } = sent;
-    const changed = await changeAccount(id, info, avatarUser);
+    const { avatarUser, password, updatedAt, ...info } = sent;
+    const changed = await changeAccount(id, info, avatarUser, { updatedAt });
     const answer = updateAnswer(id, changed, because(changed));
     journal(answer);
     if (!isOk(changed) || !password || id === user?.id) return answer;

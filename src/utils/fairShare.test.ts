@@ -1,26 +1,35 @@
 import { once } from "node:events";
-import { createServer } from "node:http";
-import { type AddressInfo, connect } from "node:net";
-import { expect, test, vi } from "vitest";
+import { createServer, request, type Server } from "node:http";
+import { type AddressInfo, connect, type Socket } from "node:net";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { shareFairly } from "./fairShare.ts";
 
-test("another computer gets a hundred connections, and a proxy on this one as many as it likes", async ({
-  onTestFinished,
-}) => {
-  const server = createServer().listen(0, "127.0.0.1");
-  shareFairly(server);
-  await once(server, "listening");
-  onTestFinished(() => {
+let server: Server;
+
+beforeEach(async () => {
+  server = createServer((_request, response) => response.end("done"));
+  shareFairly(server, ({ headers }) => headers.cookie);
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return () => {
     server.closeAllConnections();
     server.close();
-  });
+  };
+});
+
+const place = (localAddress: string) => {
+  const { port } = server.address() as AddressInfo;
+  return { host: "127.0.0.1", port, localAddress };
+};
+
+test("another computer gets a hundred connections, and a proxy on this one as many as it likes", async () => {
   const dial = (localAddress: string, count: number) =>
-    Array.from({ length: count }, () => {
-      const { port } = server.address() as AddressInfo;
-      return connect({ host: "127.0.0.1", port, localAddress })
+    Array.from({ length: count }, () =>
+      connect(place(localAddress), function (this: Socket) {
+        this.write("GET / HTTP/1.1\r\nHost: site\r\n\r\n");
+      })
         .on("error", () => {})
-        .resume();
-    });
+        .resume(),
+    );
   const open = () =>
     new Promise((resolve) => server.getConnections((_error, connections) => resolve(connections)));
   const soon = (count: number) => vi.waitFor(async () => expect(await open()).toBe(count), 5000);
@@ -33,4 +42,31 @@ test("another computer gets a hundred connections, and a proxy on this one as ma
   await soon(150);
   dial("127.0.0.2", 100);
   await soon(250);
+});
+
+test("people who are logged in don't take connections from each other, though they share an address", async () => {
+  const ask = (cookie: string) =>
+    new Promise((resolve) => {
+      const asked = request({ ...place("127.0.0.2"), headers: { cookie, connection: "keep-alive" } });
+      // The connection stays open, as a browser's does.
+      asked
+        .on("response", ({ statusCode }) => resolve(statusCode))
+        .on("error", () => resolve("refused"))
+        .end();
+    });
+  for (let person = 0; person < 5; person++)
+    expect(await Promise.all(Array.from({ length: 30 }, () => ask(`person ${person}`)))).toEqual(
+      Array(30).fill(200),
+    );
+  expect(new Set(await Promise.all(Array.from({ length: 71 }, () => ask("person 1"))))).toEqual(
+    new Set([200, "refused"]),
+  );
+}, 20_000);
+
+test("who asks on without waiting for the answers is hung up on", async () => {
+  const socket = connect(place("127.0.0.1")).resume();
+  onTestFinished(() => void socket.destroy());
+  socket.write("GET / HTTP/1.1\r\nHost: site\r\n\r\n".repeat(1000));
+  await once(socket, "close");
+  expect(socket.bytesRead).toBeLessThan(1000);
 });

@@ -1,46 +1,70 @@
-import type { IncomingMessage, Server } from "node:http";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay, setImmediate as nextRound } from "node:timers/promises";
 import { isOnThisMachine } from "./ownAddress.ts";
 import { Turns } from "./turns.ts";
 
-/** Up to so many connections, as a few browsers have them, the requests of an address are served as they come. */
+/** Up to so many connections, as a few browsers have them, requests are served as they come. */
 const FEW = 20;
 
-/** An address gets no more connections than so many. */
+/** Nobody gets more connections than so many. */
 const MOST = 100;
+
+/** Until its first request has come nobody knows whose a connection is. When many people open a page, these are many. */
+const MOST_SILENT = 500;
 
 /** How long a refused connection is held. Whoever is hung up on at once dials again at once. */
 const HOLD_MS = 3000;
 const MOST_HELD = 2000;
 
-/** An address with more than a few connections leaves the server to the others for so many times as long as it had it. */
+/** Who has more than a few connections leaves the server to the others for so many times as long as it had it. */
 const PAUSE = 10;
+
+/**
+ * Browsers and proxies wait for each answer before they ask on. That an answer has ended can be noticed here a moment after
+ * the next request has come.
+ */
+const MOST_UNANSWERED = 2;
+
+/** Answers the login that a request belongs to, if somebody is logged in. */
+export type FindLogin = (request: IncomingMessage) => string | undefined;
 
 /**
  * Whatever one computer asks for, others are served beside it: the fire switch, and the doors. In each round of the event
  * loop a server accepts one new connection, so that with long rounds everybody would wait behind whoever dials all the time.
- * On this machine a proxy may stand for many computers.
+ * Many people can share an address, so whoever is logged in counts by the login. On this machine a proxy may stand for many
+ * computers.
  */
-export function shareFairly(server: Server): void {
-  const open = new Map<string, number>();
+export function shareFairly(server: Server, findLogin: FindLogin = () => undefined): void {
   const turns = new Turns();
+  const owners = new Owners();
+  const unanswered = new WeakMap<Socket, number>();
   let held = 0;
 
   intercept(server, "connection", (socket: Socket, goOn) => {
-    const { remoteAddress: address } = socket;
-    if (!address || isOnThisMachine(socket)) return goOn();
-    const count = open.get(address) ?? 0;
-    if (count >= MOST) return refuse(socket);
-    open.set(address, count + 1);
-    socket.once("close", () => leave(address));
+    const { remoteAddress } = socket;
+    if (!remoteAddress || isOnThisMachine(socket)) return goOn();
+    const connection = nameOf(socket);
+    if (!owners.give(connection, `${remoteAddress}, silent`, MOST_SILENT)) return refuse(socket);
+    socket.once("close", () => owners.take(connection));
     goOn();
   });
 
-  intercept(server, "request", ({ socket }: IncomingMessage, goOn) => {
-    const { remoteAddress: address = "" } = socket;
-    if ((open.get(address) ?? 0) <= FEW) return goOn();
-    return turns.take(address, async () => {
+  intercept(server, "request", (request: IncomingMessage, goOn, response: ServerResponse) => {
+    const { socket } = request;
+    // A single packet can bring hundreds of requests.
+    if (socket.destroyed) return undefined;
+    const waiting = unanswered.get(socket) ?? 0;
+    if (waiting >= MOST_UNANSWERED) return void socket.destroy();
+    unanswered.set(socket, waiting + 1);
+    response.once("close", () => unanswered.set(socket, (unanswered.get(socket) ?? 1) - 1));
+
+    const connection = nameOf(socket);
+    if (!owners.know(connection)) return goOn();
+    const owner = findLogin(request) ?? String(socket.remoteAddress);
+    if (!owners.give(connection, owner, MOST)) return refuse(socket);
+    if (owners.count(owner) <= FEW) return goOn();
+    return turns.take(owner, async () => {
       const begin = performance.now();
       goOn();
       await nextRound();
@@ -57,24 +81,61 @@ export function shareFairly(server: Server): void {
       socket.destroy();
     }, HOLD_MS).unref();
   }
+}
 
-  function leave(address: string): void {
-    const rest = (open.get(address) ?? 0) - 1;
-    if (rest > 0) open.set(address, rest);
-    else open.delete(address);
+/** Whose each connection is, by the latest request. */
+class Owners {
+  private readonly owners = new Map<string, string>();
+  private readonly counts = new Map<string, number>();
+
+  know(connection: string): boolean {
+    return this.owners.has(connection);
+  }
+
+  count(owner: string): number {
+    return this.counts.get(owner) ?? 0;
+  }
+
+  /** Answers false when the owner has enough of them. */
+  give(connection: string, owner: string, most: number): boolean {
+    if (this.owners.get(connection) === owner) return true;
+    const count = this.count(owner);
+    if (count >= most) return false;
+    this.take(connection);
+    this.owners.set(connection, owner);
+    this.counts.set(owner, count + 1);
+    return true;
+  }
+
+  take(connection: string): void {
+    const owner = this.owners.get(connection);
+    if (owner === undefined) return;
+    this.owners.delete(connection);
+    const rest = this.count(owner) - 1;
+    if (rest > 0) this.counts.set(owner, rest);
+    else this.counts.delete(owner);
   }
 }
 
+/** Encrypted requests come on another socket object than their connection. */
+function nameOf({ remoteAddress, remotePort }: Socket): string {
+  return `${remoteAddress} ${remotePort}`;
+}
+
 /** Lets the handler decide whether and when the server's own listeners get the event. */
-function intercept<T>(
+function intercept<T, Second>(
   server: Server,
   event: string,
-  handle: (subject: T, goOn: () => void) => unknown,
+  handle: (subject: T, goOn: () => void, second: Second) => unknown,
 ): void {
   const listeners = server.listeners(event);
   server.removeAllListeners(event).on(event, (subject: T, ...more) =>
-    handle(subject, () => {
-      for (const listener of listeners) listener.call(server, subject, ...more);
-    }),
+    handle(
+      subject,
+      () => {
+        for (const listener of listeners) listener.call(server, subject, ...more);
+      },
+      more[0],
+    ),
   );
 }

@@ -3,7 +3,7 @@ import { createServer as createHttpServer, type RequestListener, type Server } f
 import { createServer as createHttpsServer } from "node:https";
 import { createSecureContext } from "node:tls";
 import type { MessageKey } from "../core/systemLogMessage.ts";
-import { shareFairly } from "./fairShare.ts";
+import { type FindLogin, shareFairly } from "./fairShare.ts";
 
 /** A table page sends the whole state of its table in the address of each request. */
 const maxHeaderSize = 64 * 1024;
@@ -12,12 +12,13 @@ const maxHeaderSize = 64 * 1024;
 export function createWebServer(
   serve: RequestListener,
   warn: (key: MessageKey) => void = () => {},
+  findLogin?: FindLogin,
 ): { server: Server; protocol: "http" | "https" } {
   const certificate = readCertificate(warn);
   const server = certificate
     ? createHttpsServer({ ...certificate, maxHeaderSize }, serve)
     : createHttpServer({ maxHeaderSize }, serve);
-  shareFairly(server);
+  shareFairly(server, findLogin);
   return { server, protocol: certificate ? "https" : "http" };
 }
 

@@ -107,10 +107,23 @@ describe("an account", () => {
       button("Save").click(),
     ]);
     expect(request.url()).toMatch(/\/user\/3$/);
-    expect(request.postDataJSON()).toEqual(
-      account("d.cole", { fullName: "David B. Cole", role: "accountant", password: "", avatarUser: null }),
-    );
+    const kept = { role: "accountant", password: "", avatarUser: null, updatedAt: expect.any(String) };
+    expect(request.postDataJSON()).toEqual(account("d.cole", { fullName: "David B. Cole", ...kept }));
     await toast("User saved");
+  });
+
+  test("doesn't get a role back that a colleague has taken from it", async () => {
+    await open();
+    await send(page, "POST", "/user", account("former", { role: "administrator" }));
+    await page.reload();
+    const former = page.getByRole("row", { name: "former" });
+    const id = await former.getAttribute("data-id");
+    await inRow(page, "former", "Edit").click();
+    await page.getByLabel("Full name").fill("Fred Former");
+    await send(page, "PUT", `/user/${id}`, { role: "security" });
+    await button("Save").click();
+    await button("Load the record").click();
+    await former.getByText("Security guard").waitFor();
   });
 
   test("is refused with the reason beside the field", async () => {

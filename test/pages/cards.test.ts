@@ -314,6 +314,8 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await warning.waitFor();
   await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
   expect(await warning.count()).toBe(0);
+  const leaving = field("Block the card when its holder leaves the zone");
+  await leaving.check();
   await issue.click();
   await toast("Card given to the guest");
   // Whoever comes again is in the list.
@@ -325,6 +327,7 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
   await page.getByText("Choose them there, or add something to the name").waitFor();
   await page.keyboard.press("Escape");
   await row("Greta Gast").getByRole("button", { name: "Edit the visit" }).click();
+  expect(await leaving.isChecked()).toBe(true);
   await field("Valid to").fill("31/12/2999 18:00");
   await button("Save").click();
   await toast("Guest card saved");
@@ -346,4 +349,38 @@ test("a guest card is lent, prolonged and taken back, and its history tells so",
     "Guest card saved",
     "Guest card taken back",
   ]);
+});
+
+test("a guest card that another desk has lent anew stays as it is", async () => {
+  await open(GUESTS);
+  const { id } = await addCard(400, { isGuest: true, active: true, employeeId: 1 });
+  await button("Refresh").click();
+  const card = row("026,12233");
+  await card.getByRole("button", { name: "Edit the visit" }).click();
+  await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2999 18:00");
+
+  const mine = page;
+  page = await pages.open(GUESTS, { login: root });
+  await row("026,12233").getByRole("button", { name: "Take the card back" }).click();
+  await button("Confirm").click();
+  await row("026,12233").getByRole("button", { name: "Give the card to an employee" }).click();
+  await page.locator("dialog[open] .ts-control").click();
+  await page.getByRole("option", { name: "Bertram" }).click();
+  await page.getByRole("textbox", { name: "Valid to" }).fill("31/12/2998 18:00");
+  await button("Give out the card").click();
+  await row("026,12233").getByText("Bertram").waitFor();
+  const lent = await send(page, "GET", `/identifier/${id}`);
+  await page.context().close();
+  page = mine;
+
+  const question = page.getByText("This record has changed");
+  await button("Save").click();
+  await question.waitFor();
+  for (const _ of ["the question", "the visit"]) await page.keyboard.press("Escape");
+  await card.getByRole("button", { name: "Take the card back" }).click();
+  await button("Confirm").click();
+  await question.waitFor();
+  await button("Load the record").click();
+  await card.getByText("Bertram").waitFor();
+  expect(await send(page, "GET", `/identifier/${id}`)).toEqual(lent);
 });

@@ -236,7 +236,7 @@ describe("the editor", () => {
     const identifiers = { exist: [{ id: 5 }], new: [] };
     await send(page, "POST", "/worker", newPerson("Emil Early", { identifiers }));
     await button("Save").click();
-    await toast("026,11838: This card belongs to somebody else");
+    await toast("026,11838: Somebody has this card already");
     await page.getByLabel("026,11838").uncheck();
     await button("Save").click();
     await toast("Employee added");
@@ -396,16 +396,19 @@ test("absences of somebody new are checked before they are stored with the perso
   await dialog().getByText("Fill in this field").waitFor();
   await add("01/07/2999 00:00", "01/06/2999 00:00");
   await dialog().getByText("The end must be after the start").waitFor();
+  await dialog().getByLabel("Block the cards").check();
   await add("01/07/2999 00:00", "15/07/2999 00:00");
   await page.locator(".absences tr").waitFor();
   await add("15/07/2999 00:00", "20/07/2999 00:00");
-  await dialog().getByText("There is another absence at this time").waitFor();
+  await dialog().getByText("There is an absence at this time already").waitFor();
   await page.keyboard.press("Escape");
   const [request] = await Promise.all([
     page.waitForRequest((request) => request.method() === "POST"),
     button("Save").click(),
   ]);
-  expect(request.postDataJSON().periodsLockMode).toMatchObject([{ reasonId: 1, reasonName: "Vacation" }]);
+  expect(request.postDataJSON().periodsLockMode).toMatchObject([
+    { reasonId: 1, reasonName: "Vacation", status: true, isIncludeReport: false },
+  ]);
   await toast("Employee added");
   await edit("Nora Neu");
   await page.locator(".absences tr", { hasText: "Vacation" }).waitFor();
@@ -418,17 +421,22 @@ test("absences of somebody new are checked before they are stored with the perso
 
 describe("whoever has opened a record before somebody else has changed it reads so", () => {
   const CARDS = "/identifiers-management.html";
-  const CARD = "B00001";
   const question = "This record has changed";
+
+  /** Enters somebody whose card opens the door. */
+  async function admit(fullName: string, number: string) {
+    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number, active: true });
+    const access = { accessType: "allow", workZone: "no", access: "ever" };
+    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
+    await send(page, "POST", "/worker", newPerson(fullName, held));
+    const badge = () => pages.site.controller(DOOR).badge(number, "in");
+    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    return { id, badge };
+  }
 
   test("and a blocked card stays blocked", async () => {
     await open();
-    const { id } = await send<{ id: number }>(page, "POST", "/identifier", { number: CARD, active: true });
-    const access = { accessType: "allow", workZone: "no", access: "ever" };
-    const held = { identifiers: { exist: [{ id }] }, personalSettings: access };
-    await send(page, "POST", "/worker", newPerson("Lotte Lost", held));
-    const badge = () => pages.site.controller(DOOR).badge(CARD, "in");
-    await expect.poll(badge, { timeout: 30_000 }).toBe("admitted");
+    const { id, badge } = await admit("Lotte Lost", "B00001");
 
     await page.goto(CARDS);
     const lost = (where: Page) => where.locator("tbody tr", { hasText: "Lotte Lost" });
@@ -452,6 +460,65 @@ describe("whoever has opened a record before somebody else has changed it reads 
     expect(await send(page, "GET", `/identifier/${id}`)).toMatchObject({ active: 0 });
     expect(badge()).not.toBe("admitted");
   }, 120_000);
+
+  test("and an absence that was prolonged stays so, while its beginning is no change", async () => {
+    await open();
+    const { id, badge } = await admit("Lina Leave", "B00002");
+    const { employeeId } = await send<{ employeeId: number }>(page, "GET", `/identifier/${id}`);
+    const absence = {
+      reasonId: 1,
+      status: true,
+      isIncludeReport: false,
+      dateFrom: Date.now() + 15_000,
+      dateTo: Date.now() + DAY,
+    };
+    const added = await send<{ id: number }>(page, "POST", `/reason-lock-employee/${employeeId}`, absence);
+    const path = `/reason-lock-employee/${added.id}`;
+
+    const editAbsence = async () => {
+      await edit("Lina Leave");
+      await button("View the absences").click();
+      await button("Edit", page.locator(".absences")).click();
+    };
+    const prolong = async (to: string) => {
+      await dialog().locator("[name=valid-to]").fill(to);
+      await dialog().getByRole("button", { name: "Save" }).click();
+    };
+    const shown = (to: string) => page.locator(".absences tr", { hasText: to }).waitFor();
+    await page.reload();
+    await editAbsence();
+    await expect.poll(badge, { timeout: 60_000 }).toBe("unknown");
+    await prolong("31/12/2997 18:00");
+    await shown("31/12/2997");
+
+    await button("Edit", page.locator(".absences")).click();
+    await dialog().waitFor();
+    const mine = page;
+    await open();
+    await editAbsence();
+    await prolong("31/12/2999 18:00");
+    await shown("31/12/2999");
+    await page.context().close();
+    page = mine;
+    await prolong("31/12/2998 18:00");
+    await page.getByText(question).waitFor();
+    await button("Load the record").click();
+    await shown("31/12/2999");
+    expect(badge()).toBe("unknown");
+
+    // The same goes for the bin, and for an absence that is gone.
+    await send(page, "PUT", path, { ...absence, dateTo: new Date(2996, 5, 1).getTime() });
+    await button("Delete", page.locator(".absences")).click();
+    await dialog().getByLabel("Why the absence is deleted").fill("Back early");
+    await page.keyboard.press("Enter");
+    await button("Load the record").click();
+    await shown("01/06/2996");
+    await send(page, "DELETE", path, { deleteDescription: "Back early" });
+    await button("Edit", page.locator(".absences")).click();
+    await prolong("31/12/2998 18:00");
+    await button("Load the record").click();
+    await page.getByText("There is no absence").waitFor();
+  }, 180_000);
 
   test("and finds the person as they are by then", async () => {
     await open();

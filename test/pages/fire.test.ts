@@ -29,8 +29,13 @@ test("the bar tells of doors that don't follow, and locks those that the server 
   const gate = pages.site.controller(2);
   const before = await open();
   await expect.poll(() => before.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
+  const lobby = before.locator("tr", { hasText: String(pages.site.controller(3).serial) });
+  await lobby.getByRole("switch").click();
+  await lobby.getByText("SWITCHED OFF").waitFor();
   gate.offline();
   await before.getByRole("button", { name: "Activate fire mode" }).click();
+  await before.getByText("Fire mode. Not yet confirmed as unlocked: 2").waitFor();
+  await lobby.getByRole("switch").click();
   await before.getByText("Fire mode. Not yet confirmed as unlocked: 1").waitFor();
   await before
     .locator("tr", { hasText: String(gate.serial) })
@@ -43,7 +48,7 @@ test("the bar tells of doors that don't follow, and locks those that the server 
 
   await pages.restartServer();
   const after = await open();
-  await after.getByText("Doors open since a fire: 3").waitFor();
+  await after.getByText("Doors open since a fire: 4").waitFor();
   await after.getByRole("button", { name: "Activate fire mode" }).waitFor();
   const end = after.getByRole("button", { name: "End the evacuation" });
   await end.click();

@@ -106,6 +106,8 @@ describe("the start page", () => {
     await page.goto("/index.html");
     await zones;
     await page.getByText("0 / 0").first().waitFor();
+    // The days of a leave still follow the server.
+    await page.getByText("The server's own clock goes by UTC. ").waitFor();
     expect(await notice.isVisible()).toBe(false);
     await send(page, "POST", "/system-settings/default");
   });

@@ -101,7 +101,8 @@ test("the synchronisation looks right", async () => {
     createdAt: "2025-03-12T10:30:59.000Z",
     identifier: id ? {} : { id: 5, number: "000000C2448A" },
     accessType: JSON.stringify({ accessTypeSource, activePeriodMask: id ? null : 5 }),
-    statusFlags: JSON.stringify({ delete: !id, ...(!id && { "blo\u0441ked": false }) }),
+    statusFlags: JSON.stringify({ delete: Boolean(id), ...(!id && { "blo\u0441ked": false }) }),
+    isRevocation: Boolean(id),
   }));
   const table = (data: object[]) => ({ code: 200, data: { recordsTotal: 4, recordsFiltered: 4, data } });
   const replies = {
@@ -121,6 +122,8 @@ test("the synchronisation looks right", async () => {
   await pages.shoot("synchronisation-actions", PATH, visit, async (page) => {
     await page.getByRole("button", { name: "Cards waiting" }).first().click();
     await page.getByText("Hours: 5").waitFor();
+    const lost = page.getByRole("row", { name: "The card is taken away" });
+    expect(await lost.getByRole("button").count()).toBe(0);
   });
   expect(pages.faults).toEqual([]);
 }, 240_000);

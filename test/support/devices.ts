@@ -6,6 +6,7 @@ import { type ConverterFields, ConvertorClass, type LineRecord } from "../../src
 import { ControllerTypeNum } from "../../src/core/vantelTypes.ts";
 import type { Engine } from "../../src/models/database/connection.ts";
 import { openModels } from "../../src/models/database/open.ts";
+import { Evacuation } from "../../src/models/evacuation.ts";
 import type { Models } from "../../src/models/registry.ts";
 import { unwrap } from "../../src/utils/response.ts";
 
@@ -59,6 +60,11 @@ export function driveConverter(
   const converter = new ConvertorClass(services, { num: 1, client: "0.0.0.0", ...place });
   converter.initConverter({ ...row, inSystem: true });
   return converter;
+}
+
+/** A test that leaves its doors in a fire would have those of the next one held open. */
+export function forgetEvacuations(models: Models): void {
+  Object.assign(models, { Evacuation: new Evacuation(models.Evacuation.table, models) });
 }
 
 export function controllerOf({ controllersManager }: ConvertorClass, serial: number): Controller {

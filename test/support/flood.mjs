@@ -1,12 +1,33 @@
-/* One computer that keeps a server busy: `node flood.mjs <port> <connections> <path> <seconds>`, from 127.0.0.2 alone. */
+/*
+ * One computer that keeps a server busy, from 127.0.0.2 alone: `node flood.mjs '{"port":5870,"path":"/version"}'`. It ends
+ * by itself.
+ */
 import { connect } from "node:net";
 
-const [port, connections, path, seconds] = process.argv.slice(2);
-const request = `GET ${path} HTTP/1.1\r\nHost: site\r\nAccept-Encoding: gzip\r\n\r\n`;
+const {
+  port,
+  connections,
+  path,
+  seconds,
+  atOnce = 1,
+  cookie = "",
+  megabytes = 0,
+} = JSON.parse(process.argv[2]);
+
+/** Small items take the longest to read. */
+const body = megabytes && `[${"0,".repeat((megabytes * 1024 * 1024) / 2 - 1)}0]`;
+const head = [
+  `${body ? "POST" : "GET"} ${path} HTTP/1.1`,
+  "Host: site",
+  "Accept-Encoding: gzip",
+  ...(cookie ? [`Cookie: ${cookie}`] : []),
+  ...(body ? ["Content-Type: application/json", `Content-Length: ${body.length}`] : []),
+];
+const request = Buffer.from(`${head.join("\r\n")}\r\n\r\n${body || ""}`.repeat(atOnce));
 
 /** Asks again as soon as an answer comes in, and dials again when it is hung up on. */
 function keepAsking() {
-  const socket = connect({ host: "127.0.0.1", port: Number(port), localAddress: "127.0.0.2" });
+  const socket = connect({ host: "127.0.0.1", port, localAddress: "127.0.0.2" });
   let last = "";
   socket.setEncoding("latin1");
   socket.on("connect", () => socket.write(request));
@@ -19,5 +40,5 @@ function keepAsking() {
   socket.on("close", () => setTimeout(keepAsking, 500));
 }
 
-for (let index = 0; index < Number(connections); index++) keepAsking();
-setTimeout(() => process.exit(), Number(seconds) * 1000);
+for (let index = 0; index < connections; index++) keepAsking();
+setTimeout(() => process.exit(), seconds * 1000);

@@ -15,7 +15,7 @@ import { CardOwner } from "./cardOwner.ts";
 import { DateTimePicker } from "./datePicker.ts";
 import { drawDialog } from "./dialog.ts";
 import { checkBox, dateField } from "./fields.ts";
-import { offerReload } from "./outdatedRecord.ts";
+import { orReload } from "./outdatedRecord.ts";
 
 const ORDINARY = "5";
 
@@ -140,12 +140,7 @@ export class IdentifierDialog {
       },
       button,
       opening,
-      refused: (code) =>
-        opening.isOpen() &&
-        offerReload(code, () => {
-          opening.close();
-          return reload?.();
-        }),
+      refused: orReload(opening, () => reload?.()),
       message: card ? "UPDATE_IDENTIFIER_OK" : "ADD_IDENTIFIER_OK",
     });
     const saved = card ? { ...card, ...terms, active: Number(active) } : reply?.data;

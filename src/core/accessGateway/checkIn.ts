@@ -90,7 +90,7 @@ async function checkInEmploee(models: Models, card: IdentifierRecord, event: Inc
 /** A journal that was read late tells of people who have given their cards back since. */
 async function holderOf({ IdentifierLog }: Models, card: IdentifierRecord, event: IncomingEvent) {
   const instant = instantOf(event);
-  if (Date.now() - instant > FRESH_MS) return IdentifierLog.holderAt(card, instant);
+  if (!event.isMisdated && Date.now() - instant > FRESH_MS) return IdentifierLog.holderAt(card, instant);
   return { employeeId: card.employeeId, hasChangedHands: false };
 }
 

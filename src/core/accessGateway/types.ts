@@ -11,6 +11,8 @@ export interface IncomingEvent {
   direction: number;
   /** The site's wall clock, written as if it were UTC. */
   time: number;
+  /** The clock of the door was wrong: nobody knows when it happened. */
+  isMisdated?: boolean;
   /** A number of `EventType`, and its name. */
   type: { code: number; name?: string };
   /** The time zone of the controller; it has no row while no zone is chosen. */
@@ -27,6 +29,8 @@ export interface Presented {
   emploeeProps: DetailedEmployee | null;
   /** Since the event the card was taken back, or somebody else has got it. */
   hasChangedHands?: boolean;
+  /** Its holder was seen elsewhere since the event, which is read late. */
+  hasGoneOn?: boolean;
 }
 
 /** An event on its way into the journal. */

@@ -61,9 +61,10 @@ export class AccessWorkflow {
 
   /** A guest who leaves the site can't come back with the same card, if the card says so. */
   private async takeGuestCard(event: AccessEvent, point: PassPointRow): Promise<void> {
-    const { direction, hasChangedHands, identProps } = event;
+    const { direction, hasChangedHands, hasGoneOn, identProps } = event;
     const isLeaving = direction === EXIT && point.outsideEntitysId === null;
-    if (!isLeaving || hasChangedHands || !identProps?.isGuest || !identProps.isActiveInTheZone) return;
+    if (!isLeaving || hasChangedHands || hasGoneOn || !identProps?.isGuest || !identProps.isActiveInTheZone)
+      return;
     if (identProps.active !== RowState.ON) return;
     const result = await this.models.Identifier.disactive(identProps.id);
     if (!isOk(result) && result.status !== "ERROR_ALREADY_EXIST") log.fault("TAKE_GUEST_CARD", result);

@@ -14,9 +14,12 @@ const SUB_MODULE = "SYNC_TIME_THREAD";
 
 const TIME_HYST_DEF_VALUE_MS = 10_000;
 
+/** A clock that is off by more has begun anew, or was set by somebody else. */
+const DRIFT_MS = 300_000;
+
 /** Sets a controller's clock to the time of day in its zone when it is more than a little off. */
 export function syncTimeThread(controller: Controller, { header, line }: Bus): Promise<BasicResponse> {
-  const { info, props } = controller;
+  const { info, journal, props } = controller;
   return attempt(
     async () => {
       // The line doesn't wait for the database. A new zone is known by the next visit.
@@ -38,6 +41,7 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
         return ok("Sync time thread done successfully, nothing to sync.");
       }
 
+      if (Math.abs(doorTime - shown) > DRIFT_MS) journal.misdatedUntil = info.lastWrittenAddres;
       log.console(SUB_MODULE, "TIME_GET_NOT_EQUAL", ` current: [${doorTime}] chek: [${shown}]`);
       const written = await writeCurrentTime(props.idOnBus, header, doorTime, line);
       if (!isOk(written)) {

@@ -185,9 +185,14 @@ export class Controller {
     return this.services.models.Evacuation.isOn(this.props.device);
   }
 
-  /** In a fire: it has neither acknowledged our command nor told of an evacuation. */
+  /** It may still be open because of the system: nobody has ended that, or it hasn't told that it has heard of the end. */
+  get isEvacuated(): boolean {
+    return this.isCommandedOpen || this.fireReason === FireReason.ON_BY_COMMAND;
+  }
+
+  /** In a fire: it has neither acknowledged our command nor told of an evacuation, or it can't be asked any more. */
   get isStillLocked(): boolean {
-    return this.fireOnPending && this.fireState === 0;
+    return this.fireOnPending && (this.fireState === 0 || this.status !== ControllerConnSt.ONLINE);
   }
 
   /** The system has ended the evacuation, and the controller hasn't acknowledged that yet. */
@@ -197,8 +202,7 @@ export class Controller {
 
   /** It is there, and has yet to hear that a fire is over. */
   get isLeftOpen(): boolean {
-    const { fireOffPending, fireState, isCommandedOpen, status } = this;
-    return status === ControllerConnSt.ONLINE && (fireOffPending || (isCommandedOpen && fireState === 1));
+    return this.status === ControllerConnSt.ONLINE && (this.fireOffPending || this.isCommandedOpen);
   }
 
   /** Where it is on the bus, or was before the line was lost. Until a scan finds it, another device may sit there. */

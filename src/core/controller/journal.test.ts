@@ -10,6 +10,7 @@ import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { FireReason } from "./fireEvents.ts";
+import { syncGenericInfoTask } from "./genericInfo.ts";
 import { syncEventsThread } from "./journal.ts";
 import { log } from "./log.ts";
 import { clearMemoryKeepSettings } from "./memoryClear.ts";
@@ -171,6 +172,17 @@ onBothEngines((database) => {
         { code: CARD, direction: 0 },
         { code: other, direction: 1 },
       ]);
+    });
+
+    test("tells no date while the clock of the controller is wrong", async () => {
+      await open();
+      await writeCurrentTime(DOOR, bus.header, Date.UTC(2027, 0, 1), bus.line);
+      site.controller(DOOR).badge(CARD, "in");
+      await controller.props.timeZoneCheck();
+      await syncGenericInfoTask(controller, bus, true);
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      expect(pushed.map(({ isMisdated }) => isMisdated)).toEqual([true, undefined]);
     });
 
     test("is asked for until the controller tells it, and no fire waits for that", async () => {

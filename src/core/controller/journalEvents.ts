@@ -37,7 +37,13 @@ export async function preapareAndPushEvents(
   const { dated, waiting, last } = dateRecords(controller, records);
   const cards = new PresentedCards(controller, bus);
   const events: PreparedEvent[] = [];
-  for (const record of dated) events.push(prepare(controller, record, await cards.codeOf(record)));
+  let { misdatedUntil } = controller.journal;
+  for (const record of dated) {
+    if (record.addrInBank === misdatedUntil) misdatedUntil = undefined;
+    const event = prepare(controller, record, await cards.codeOf(record));
+    events.push(misdatedUntil === undefined ? event : { ...event, isMisdated: true });
+  }
+  controller.journal.misdatedUntil = misdatedUntil;
   controller.pendingKeyNumberEvent = waiting;
   controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;

@@ -20,6 +20,8 @@ export class JournalState {
   mayOverlap = false;
   /** Its first read has begun where another server had stopped: what is older is in the controller alone. */
   lacksPast: boolean;
+  /** Up to this place of the ring the records are from before the controller's clock was set right. */
+  misdatedUntil: number | undefined;
   /** The fires that a read-back has brought so far. */
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */

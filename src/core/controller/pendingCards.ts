@@ -1,3 +1,4 @@
+import type { ListedAction } from "../../models/controllerActionListModel.ts";
 import type { Models } from "../../models/registry.ts";
 import { ok, unwrap } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
@@ -196,6 +197,12 @@ export function isRemoval({ idClass }: CardAction): boolean {
 /** Whether the door must not open for the card, be it that it's taken out or that it stays and opens nothing. */
 export function isRevocation({ idClass }: CardAction): boolean {
   return idClass.statusFlag.delete === true || idClass.access === 0;
+}
+
+/** The same of one as it's listed, with its card as that is now. */
+export function isListedRevocation({ identifier: identifierProps, ...action }: ListedAction): boolean {
+  const idClass = cardOf({ ...action, identifierProps });
+  return idClass !== undefined && isRevocation({ idClass });
 }
 
 function rowOf({ idClass }: CardAction) {

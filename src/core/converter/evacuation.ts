@@ -6,20 +6,25 @@ import { ConverteMode } from "./types.ts";
 /** How many commands a door may miss until the others don't wait for it any more. It gets the next one once it answers. */
 const QUICK_COMMANDS = 2;
 
+/** Whether a door has to stand open: in a fire, and also after a restart in one, until somebody ends the evacuation. */
+export function isToBeOpen({ internalMode }: ConvertorClass, { isCommandedOpen }: Controller): boolean {
+  return internalMode === ConverteMode.FIRE || isCommandedOpen;
+}
+
 /**
  * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, then those that
  * have missed a command, and then the one whose last command is the oldest.
  */
 export function nextToTell(converter: ConvertorClass): Controller | undefined {
   const { controllersManager, internalMode, services, silence } = converter;
-  const isFire = internalMode === ConverteMode.FIRE;
   // This is asked between any two exchanges.
-  if (!isFire && services.models.Evacuation.isEmpty) return undefined;
+  if (internalMode !== ConverteMode.FIRE && services.models.Evacuation.isEmpty) return undefined;
   let next: Controller | undefined;
   for (const controller of controllersManager.listMap.values()) {
     const { lastAddress, missedFireCmds } = controller;
     if (missedFireCmds >= QUICK_COMMANDS || !lastAddress || silence.has(lastAddress)) continue;
-    if (!isTold(controller, isFire) || !isFireCommandDue(controller, isFire)) continue;
+    const isOpen = isToBeOpen(converter, controller);
+    if (!isTold(controller, isOpen) || !isFireCommandDue(controller, isOpen)) continue;
     if (!next || waitsLonger(controller, next)) next = controller;
   }
   return next;
@@ -28,7 +33,9 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
 /** Whether doors behind a lost line may still be locked in a fire, or open for everybody after it. */
 export function isLineAwaited({ controllersManager, internalMode }: ConvertorClass): boolean {
   if (internalMode === ConverteMode.FIRE) return true;
-  return [...controllersManager.listMap.values()].some((one) => one.fireOffPending && isTold(one, false));
+  return [...controllersManager.listMap.values()].some(
+    (one) => (one.isCommandedOpen && isTold(one, true)) || one.fireOffPending,
+  );
 }
 
 /**

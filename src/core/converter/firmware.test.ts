@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Site, type SiteOptions, startSite } from "../../../simulator/index.ts";
 import { emptyDatabase } from "../../../test/support/database.ts";
-import { controllerOf, driveSite } from "../../../test/support/devices.ts";
+import { controllerOf, driveSite, forgetEvacuations } from "../../../test/support/devices.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";
 import { type ConvertorClass, firmwareGlobal } from "../converterClass.ts";
@@ -43,6 +43,7 @@ afterEach(async () => {
 });
 
 async function drive(options: SiteOptions = {}, isSerial = false): Promise<void> {
+  forgetEvacuations(models);
   site = await startSite(options);
   const serial = isSerial && ({ type: "SERIAL", address: await site.openSerial(), port: 230_400 } as const);
   converter = await driveSite(models, site, serial || undefined);
@@ -137,6 +138,13 @@ test("a fire ends an update that hasn't reached the loader yet, and comes first 
   expect(await late).toMatchObject({ status: "OK" });
   await waitUntil(() => expect([2, 3, 4, 5].every(isEvacuated)).toBe(true), 5000);
   expect(site.firmware.version).toBe("3.0.76");
+
+  // So it is after a restart in the fire. A door without a fire mode would lock meanwhile.
+  converter.setInternalMode("NORMAL");
+  await waitUntil(() => expect(converter.hasOpenDoors).toBe(true));
+  expect(await converter.updateFirmware(site.rom(FILE_SIZE))).toMatchObject({
+    message: expect.stringContaining("пожара"),
+  });
 }, 60_000);
 
 test("a fire that begins while a controller is half written waits for it, and then reaches its door too", async () => {

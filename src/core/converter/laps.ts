@@ -13,10 +13,10 @@ import type { ConvertorClass } from "../converterClass.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import type { ProtocolError } from "../vantelProtocol.ts";
 import { diagnoseUnknownController } from "./diagnosis.ts";
+import { isToBeOpen } from "./evacuation.ts";
 import { getControllerInfoOrign } from "./information.ts";
 import { log } from "./log.ts";
 import type { PollStep } from "./scheduler.ts";
-import { ConverteMode } from "./types.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -47,8 +47,7 @@ export async function remindOfFire(
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  const isFire = converter.internalMode === ConverteMode.FIRE;
-  if (controller.status === "ONLINE" && isFireCommandDue(controller, isFire))
+  if (controller.status === "ONLINE" && isFireCommandDue(controller, isToBeOpen(converter, controller)))
     await syncFireMode(converter, controller, bus);
 }
 
@@ -118,8 +117,9 @@ async function syncGenericInfo(converter: ConvertorClass, controller: Controller
 }
 
 /** The stored wish may be an old one: it follows the converter before each use. */
-function wishForFireMode({ internalMode }: ConvertorClass, { props }: Controller): void {
-  const fireMode = internalMode === ConverteMode.FIRE;
+function wishForFireMode(converter: ConvertorClass, controller: Controller): void {
+  const { props } = controller;
+  const fireMode = isToBeOpen(converter, controller);
   if (props.inSystem) log.watch(SUB_MODULE, props.updateModes({ fireMode }));
   // One that was only found has no row.
   else props.modes.update({ fireMode });

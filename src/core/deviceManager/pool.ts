@@ -29,16 +29,23 @@ export class ConverterPool {
     return [...this.controllers()].filter(({ isStillLocked }) => isStillLocked).length;
   }
 
-  /** How many doors are still in an evacuation that the system has begun. Those that are switched off don't count. */
+  /**
+   * How many doors are still in an evacuation that the system has begun, also when they have left the system since. Those
+   * that are switched off don't count.
+   */
   get stillEvacuated(): number {
-    const doors = [...this.workList.values()]
+    const controllers = [...this.workList.values()]
       .filter(({ props }) => props.state === "ACTIVE")
       .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
-      .filter(({ fireState, props }) => fireState === 1 && props.inSystem && props.state === "ACTIVE");
+      .filter(({ isEvacuated, props }) => isEvacuated && props.state !== "DISACTIVE");
+    // One that hangs on another bus by now is listed there, too.
+    const doors = [...new Map(controllers.map((one) => [one.props.device, one])).values()];
     // The others have begun by themselves, and as long as their fire inputs are closed nobody else can lock them.
-    const commanded = doors.filter(({ fireReason }) => fireReason === FireReason.ON_BY_COMMAND);
+    const commanded = doors.filter(
+      ({ fireReason, fireState }) => fireState === 0 || fireReason === FireReason.ON_BY_COMMAND,
+    );
     // Commanded as well, they don't tell when their inputs open. Where there are no others, that has to be ended, too.
-    return commanded.length || doors.filter(({ isCommandedOpen }) => isCommandedOpen).length;
+    return commanded.length || doors.length;
   }
 
   /** Finds a converter by the number that the device itself tells. */

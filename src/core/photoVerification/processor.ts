@@ -6,11 +6,16 @@ const MESSAGE_CMD = { START: "start", STOP: "stop", UPD_FILTER: "upd_filter" };
 
 const SIGN_OF_LIFE_MS = 30_000;
 
+/** Messages in a second. Nobody changes a filter so often. */
+const MOST_MESSAGES = 10;
+
 /** One open screen: what it asks to see. */
 export class FVProcessorClass {
   private filter: Filter = everything;
   private isStarted = false;
   private isAlive = true;
+  /** When the latest messages have come. */
+  private readonly received: number[] = [];
 
   constructor(
     private readonly socket: WebSocket,
@@ -18,7 +23,10 @@ export class FVProcessorClass {
     onClose: () => void,
   ) {
     const asking = setInterval(() => this.askForLife(), SIGN_OF_LIFE_MS);
-    socket.on("message", (message) => this.messageHandler(String(message)));
+    socket.on("message", (message) => {
+      if (this.isTooBusy()) socket.terminate();
+      else this.messageHandler(String(message));
+    });
     socket.on("pong", () => {
       this.isAlive = true;
     });
@@ -53,6 +61,14 @@ export class FVProcessorClass {
     if (this.isAlive) this.socket.ping();
     else this.socket.terminate();
     this.isAlive = false;
+  }
+
+  /** Reading a filter holds up the doors for a moment. */
+  private isTooBusy(): boolean {
+    const now = performance.now();
+    this.received.push(now);
+    const former = this.received.length > MOST_MESSAGES ? this.received.shift() : undefined;
+    return former !== undefined && now - former < 1000;
   }
 
   private messageHandler(text: string): void {

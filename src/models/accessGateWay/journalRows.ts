@@ -142,10 +142,8 @@ async function partnersOf(models: Models, records: Passage[]): Promise<Map<strin
   const keys = new Set(wanted.map(keyOf));
   const candidates = await models.AccessGateWayEvent.table.find({
     columns: ["passPointId", "employeeId", "cntrlId", "direction", "time", "entityId"],
-    where: {
-      passPointId: [...new Set(wanted.map(({ passPointId }) => passPointId))] as number[],
-      time: [...new Set(wanted.map(({ time }) => time))] as number[],
-    },
+    // With a condition for the pass points, too, the database would look for each of them at each time.
+    where: { time: [...new Set(wanted.map(({ time }) => time))] as number[] },
   });
   const partners = candidates.filter((candidate) => keys.has(keyOf(candidate)));
   return new Map(partners.map((partner) => [keyOf(partner), partner.entityId]));

@@ -4,7 +4,6 @@ import {
   type Model,
   type ModelStatic,
   Op,
-  QueryTypes,
   Sequelize,
   type Utils,
   type WhereOptions,
@@ -281,16 +280,6 @@ export class Table<C extends Columns> {
       [Sequelize.literal('MAX("id")'), "lastId"],
     ];
     return (await this.read({ where, attributes: [...by, ...attributes], group: [...by] })) as never;
-  }
-
-  /** Finds, among the rows stored last, the id of the newest one for each value of a column. */
-  async newestOf(column: keyof C & string, among: number): Promise<Map<unknown, number>> {
-    const last = `SELECT "id", "${column}" FROM "${this.name}" ORDER BY "id" DESC LIMIT ${among}`;
-    const rows = await this.connection.sequelize.query<{ value: unknown; id: number }>(
-      `SELECT "${column}" AS "value", MAX("id") AS "id" FROM (${last}) AS "last" GROUP BY "${column}"`,
-      { type: QueryTypes.SELECT, transaction: this.connection.transactionInForce },
-    );
-    return new Map(rows.map(({ value, id }) => [value, id]));
   }
 
   /** The fields of a record that are columns of this table. The id and the stamps are the database's business. */

@@ -22,7 +22,7 @@ interface IdentifiersQuery extends PageQuery {
 /** A row of the browser's list. */
 export type ListedIdentifier = Pick<
   IdentifierRow,
-  "id" | "number" | "active" | "isGuest" | "validFrom" | "validTo" | "isActiveInTheZone"
+  "id" | "number" | "active" | "isGuest" | "validFrom" | "validTo" | "isActiveInTheZone" | "employeeId"
 > & { employeeFullName: string; avatar: string; modeType: string | number | null; type: string };
 
 const { pinCode, ...others } = columns;
@@ -162,8 +162,9 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
       identifiers.map(({ identifierTypeId }) => identifierTypeId),
     );
     return identifiers.map((identifier) => {
-      const { id, number, active, isGuest, validFrom, validTo, isActiveInTheZone, modeType } = identifier;
-      const owner = owners.get(identifier.employeeId);
+      const { id, number, active, isGuest, validFrom, validTo, isActiveInTheZone, modeType, employeeId } =
+        identifier;
+      const owner = owners.get(employeeId);
       return {
         id,
         number,
@@ -172,6 +173,7 @@ export abstract class IdentifierQueries extends ExchangeableModel<Columns> {
         validFrom,
         validTo,
         isActiveInTheZone,
+        employeeId,
         employeeFullName: owner?.fullName ?? "",
         avatar: owner?.imgDist ?? "",
         modeType: IdentifierModeFlags.getNameByCode(modeType) ?? modeType,

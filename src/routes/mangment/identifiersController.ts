@@ -151,6 +151,9 @@ router.put(
 
 const lendingTerms = { validFrom: given, validTo: given, isActiveInTheZone: flag };
 
+/** Whose card the page shows. It may have been lent anew since. */
+const shownHolder = { employeeId: optional(whole) };
+
 router.put(
   "/identifier/guest/:id",
   route(
@@ -158,8 +161,9 @@ router.put(
     "UPDATE_GUEST_IDENTIFIER",
     "always",
     orRefused(async (request) => {
-      const terms = recordOf(request.body, lendingTerms, "NO_ARGUMENTS_ERROR");
-      return guestCards(request).prolong(cardOf(request), terms);
+      const fields = { ...lendingTerms, ...shownHolder };
+      const { employeeId, ...terms } = recordOf(request.body, fields, "NO_ARGUMENTS_ERROR");
+      return guestCards(request).prolong(cardOf(request), terms, employeeId);
     }),
   ),
 );
@@ -170,7 +174,10 @@ router.delete(
     IDENTIFIER,
     "PICK_UP_GUEST",
     "always",
-    orRefused((request) => guestCards(request).takeBack(cardOf(request))),
+    orRefused(async (request) => {
+      const { employeeId } = recordOf(request.body, shownHolder, "NO_ARGUMENTS_ERROR");
+      return guestCards(request).takeBack(cardOf(request), employeeId);
+    }),
   ),
 );
 

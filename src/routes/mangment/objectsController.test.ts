@@ -156,6 +156,18 @@ test("a removed zone frees its doors and leaves its children to its parent", asy
   expect(await api.send("DELETE", "/object/controller/777")).toMatchObject({ status: 200 });
 });
 
+test("a door into a removed zone leads into its parent, and nowhere once it would lead from there", async () => {
+  const yard = await add({});
+  const hall = await add({ parentId: yard });
+  const room = await add({ parentId: hall });
+  const sides = { insideEntityId: room, outsideEntitysId: hall };
+  const { id } = await models.PassPoint.table.insert({ controllerId: DOOR, state: true, ...sides });
+  await api.send("DELETE", `/object/${hall}`);
+  expect(await models.PassPoint.table.findById(id)).toMatchObject({ state: true, outsideEntitysId: yard });
+  await api.send("DELETE", `/object/${room}`);
+  expect(await models.PassPoint.table.findById(id)).toMatchObject({ state: false, insideEntityId: yard });
+});
+
 const refused = [
   [{}, "EMPTY_DATA"],
   [zone({ name: "  " }), "INVALID_DATA"],

@@ -6,6 +6,7 @@ import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { getEmMarine } from "../../widgets/cardNumbers.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
+import { orReload } from "../../widgets/outdatedRecord.ts";
 import type { PagedTable } from "../../widgets/table.ts";
 import { Guest, guestFields } from "./guest.ts";
 import { PersonPicker } from "./personPicker.ts";
@@ -54,20 +55,24 @@ export function startLending(cards: PagedTable<ListedCard>): void {
   cards.onClick("j-pick-up-identifier-btn", (card) => openReturn(card, refresh));
 }
 
-function openReturn({ id, number }: ListedCard, refresh: () => unknown): void {
+function openReturn({ id, number, employeeId }: ListedCard, refresh: () => unknown): void {
   const { title, text, button } = LANG_FILE.guestsManagementPage.pickUpIdentifierModal;
   const dialog = drawDialog("pick-up-identifier-modal", {
     title: `${title} ${getEmMarine(number)}`,
     body: text,
     foot: html`<button class="btn btn-primary j-pick-up-btn" type="submit" autofocus>${button}</button>`,
-    onSubmit: (button) =>
-      runCommand({
+    onSubmit: (button) => {
+      const opening = openingOf(dialog);
+      void runCommand({
         url: `identifier/guest/${id}`,
         method: "DELETE",
+        data: { employeeId },
         button,
-        opening: openingOf(dialog),
+        opening,
+        refused: orReload(opening, refresh),
         refresh,
-      }),
+      });
+    },
   });
   dialog.showModal();
 }

@@ -12,6 +12,7 @@ import { getEmMarine } from "../../widgets/cardNumbers.ts";
 import { DateTimePicker } from "../../widgets/datePicker.ts";
 import { drawDialog } from "../../widgets/dialog.ts";
 import { checkBox, dateField } from "../../widgets/fields.ts";
+import { orReload } from "../../widgets/outdatedRecord.ts";
 
 /** When a lent card is valid, and whether it's blocked once its holder leaves. */
 type Terms = Pick<ListedCard, "validFrom" | "validTo" | "isActiveInTheZone">;
@@ -126,6 +127,8 @@ export class TermsDialog {
       data: {
         ...this.#holder?.chosen,
         identifier: this.#card.id,
+        // Somebody else may have it by now.
+        employeeId: this.#card.employeeId,
         validFrom: typed["valid-from"],
         validTo: typed["valid-to"],
         isActiveInTheZone: Number(typed["active-card"]),
@@ -134,6 +137,7 @@ export class TermsDialog {
       opening,
       refused: (code) => {
         if (opening.isOpen()) this.#holder?.refuse?.(code);
+        orReload(opening, refresh)(code);
       },
       refresh,
     });

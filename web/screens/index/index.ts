@@ -10,8 +10,7 @@ document.addEventListener("lang-ready", () => {
   void showAddress();
   keepStatus();
   if (!isAdministrator()) return;
-  void startInfo();
-  void compareClocks();
+  void startInfo().then(compareClocks);
 });
 
 /** Where other computers reach these pages. */

@@ -26,13 +26,15 @@ type Fact = [label: string, read: (info: SystemInfo) => string];
 const box = find(".j-system-info");
 
 /** What the server runs on, and how much it manages. */
-export async function startInfo(): Promise<void> {
+export async function startInfo(): Promise<SystemInfo> {
   box.hidden = false;
   onClick(find(".j-copy", box), CopyToClipboard);
   onClick(find(".j-send", box), sendInfo);
   draw();
-  draw(await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" }));
+  const info = await askUntilOk<SystemInfo>("sysinfo", { defaultMessage: "MESSAGE_GET_SYSTEM_INFO" });
+  draw(info);
   void new Poll(keepUp, () => RELOAD_MS).start();
+  return info;
 }
 
 /** The page stays open for days, and tells how many doors answer. */

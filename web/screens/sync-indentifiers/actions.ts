@@ -38,11 +38,14 @@ export async function showActions(id: number): Promise<void> {
 
 /** The controller never gets the change. */
 function deleteAction({ id }: PendingCardAction, button: HTMLElement): void {
+  const reload = () => table?.reload();
   void runCommand({
     url: `controller/${controllerId}/action/${id}`,
     method: "DELETE",
     button,
-    refresh: () => table?.reload(),
+    refresh: reload,
+    // The card has been taken away since the list was shown.
+    refused: reload,
   });
 }
 
@@ -50,8 +53,16 @@ function columns(): Column<PendingCardAction>[] {
   const { table, accessType, statusFlags, identifire, actions } = LANG_FILE.syncPage.controllerActions;
   return [
     { name: "createdAt", title: table.time, cell: ({ createdAt }) => instantText(Date.parse(createdAt)) },
-    { name: "accessType", title: accessType.title, cell: accessCell },
-    { name: "statusFlags", title: statusFlags.title, cell: flagsCell },
+    {
+      name: "accessType",
+      title: accessType.title,
+      cell: (action) => (action.isRevocation ? accessType.revoked : accessCell(action)),
+    },
+    {
+      name: "statusFlags",
+      title: statusFlags.title,
+      cell: (action) => (action.isRevocation ? nothing : flagsCell(action)),
+    },
     {
       name: "identifier",
       title: identifire,
@@ -62,7 +73,9 @@ function columns(): Column<PendingCardAction>[] {
       title: actions,
       isSortable: false,
       width: 6,
-      cell: () => iconButton("j-btn-delete", "trash", LANG_FILE.del),
+      // Without it the door would open for the card ever after.
+      cell: ({ isRevocation }) =>
+        isRevocation ? nothing : iconButton("j-btn-delete", "trash", LANG_FILE.del),
     },
   ];
 }

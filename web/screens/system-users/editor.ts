@@ -8,6 +8,7 @@ import { LANG_FILE, LANG_IN_SYSTEM } from "../../runtime/language.ts";
 import { anyText, email, filled } from "../../runtime/readers.ts";
 import { getRecord } from "../../runtime/requests.ts";
 import { EditorView } from "../../widgets/editorView.ts";
+import { orReload } from "../../widgets/outdatedRecord.ts";
 import { deletePicture, dropPicture, pictureOf, showAvatar } from "../../widgets/picture.ts";
 import type { PagedTable } from "../../widgets/table.ts";
 import { LinksPanel } from "./links.ts";
@@ -36,7 +37,7 @@ export class AccountEditor {
     "reenter-password": (typed) => this.#readPassword(typed),
   });
   readonly #picture = find(".j-avatar-row", box);
-  #opened?: { opening: Opening; id?: number };
+  #opened?: { opening: Opening } & Pick<Account, "id" | "updatedAt">;
 
   constructor(private readonly accounts: PagedTable<ListedAccount>) {
     const { title, choose, ...roles } = LANG_FILE.systemUser.managementUser.role;
@@ -79,10 +80,10 @@ export class AccountEditor {
   }
 
   #show(account: Account, opening: Opening): void {
-    const { id, login, fullName, email, role = "", lang, imgDist = null } = account;
+    const { id, updatedAt, login, fullName, email, role = "", lang, imgDist = null } = account;
     const { addTitle, changeTitle, btnAdd, btnEdit } = LANG_FILE.systemUser.managementUser;
     const isRoot = id === ROOT_ID;
-    this.#opened = { opening, id };
+    this.#opened = { opening, id, updatedAt };
     find(".j-editor-title", box).textContent = id ? changeTitle : addTitle;
     find(".j-save", box).textContent = id ? btnEdit : btnAdd;
     const language = lang ?? this.#form.field("lang-system").value;
@@ -114,18 +115,20 @@ export class AccountEditor {
 
   async #save(account: object, button: HTMLElement): Promise<void> {
     if (!this.#opened) return;
-    const { opening, id } = this.#opened;
+    const { opening, id, updatedAt } = this.#opened;
+    const refresh = () => this.accounts.reload();
     const avatarUser = (await whileBusy(button, () => pictureOf(this.#picture))) ?? null;
     await runCommand({
       url: id ? `user/${id}` : "user",
       method: id ? "PUT" : "POST",
-      data: { ...account, avatarUser },
+      data: { ...account, avatarUser, updatedAt },
       button,
       opening,
-      refresh: () => this.accounts.reload(),
+      refresh,
       refused: (code) => {
         if (code === LOGIN_TAKEN && opening.isOpen())
           this.#form.refuse("login", LANG_FILE.message.error[LOGIN_TAKEN]);
+        orReload(opening, refresh)(code);
       },
     });
   }

@@ -142,7 +142,7 @@ export class FirmwareUpdate {
   }
 
   private get isInFire(): boolean {
-    return this.converter.checkFireLock(this.controller) !== undefined;
+    return this.converter.checkFireLock(this.controller) !== undefined || this.converter.hasOpenDoors;
   }
 
   private get serial(): string {

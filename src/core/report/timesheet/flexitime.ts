@@ -12,8 +12,12 @@ export function isWorkedByNight(
   next: readonly Pass[],
 ): boolean {
   const gaps = gapsOf(day);
+  const sleptAtHome = wasAwayBetween(before, day);
+  // Who comes in the evening to work by night leaves in the morning. Otherwise a badge was forgotten.
+  const hasForgotten = day.at(-1)?.direction === DIRECTION.IN && next[0]?.direction !== DIRECTION.OUT;
+  if (sleptAtHome && hasForgotten) return false;
   return (
-    endsShift(wasAwayBetween(before, day) ? withOneNight(gaps) : gaps) ||
+    endsShift(sleptAtHome ? withOneNight(gaps) : gaps) ||
     (!wasAwayBetween(day, next) && endsShift(gapsOf(next)))
   );
 }

@@ -154,6 +154,17 @@ test.each<[name: string, days: string[], stricly: string[]]>([
     ["in 20:00, in 20:05 2, out 23:00 2", "out 08:00"],
     ["4:00", "8:00"],
   ],
+  [
+    "who works in two parts and forgets the last badge",
+    [
+      "in 05:00, out 09:00, in 15:00",
+      "in 05:00, out 09:00, in 15:00",
+      "",
+      "in 00:10, out 08:00, in 20:00",
+      "out 00:05",
+    ],
+    ["4:00", "4:00", "12:00", "0:05"],
+  ],
   ["whose first record is a morning's end", ["out 08:00", "in 20:00", "out 08:00"], ["8:00", "4:00", "8:00"]],
 ])("in flexitime, %s is paid for the hours that the doors know of", async (_name, days, stricly) => {
   const records = await recordsOf(new FlexitimeShiftClass(), days);

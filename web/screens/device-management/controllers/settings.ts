@@ -105,16 +105,26 @@ export const settingsForm = new Form(find(".j-controller-settings"), {
 });
 
 /** What "Save" sends. What isn't on offer for this controller, or can't be told to it now, stays as it is. */
-export function settingsOf(typed: Typed<typeof settingsForm>, { utcTimeZoneId }: ControllerParameters) {
+export function settingsOf(typed: Typed<typeof settingsForm>, parameters: ControllerParameters) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   const lockTimeParams = { lockOpenTime, waitForOpenTime, waitForLoseTime };
   return {
     ...rest,
     // The zones may not have come yet.
-    utcTimeZoneId: rest.utcTimeZoneId || utcTimeZoneId,
+    utcTimeZoneId: rest.utcTimeZoneId || parameters.utcTimeZoneId,
     lockTimeParams: lockOpenTime === undefined ? undefined : lockTimeParams,
-    modes: blockMode === undefined ? undefined : { securMode, blockMode },
+    modes: switchedModes({ securMode, blockMode }, parameters),
   };
+}
+
+/** Those that are switched here. A colleague may have switched the others since the card was opened. */
+function switchedModes(typed: { securMode?: boolean; blockMode?: string }, { modes }: ControllerParameters) {
+  const shown: Record<string, unknown> = {
+    securMode: Number(modes?.securMode) > 0,
+    blockMode: String(modes?.blockMode?.code ?? 0),
+  };
+  const switched = Object.entries(typed).filter(([name, mode]) => mode !== undefined && mode !== shown[name]);
+  return switched.length > 0 ? Object.fromEntries(switched) : undefined;
 }
 
 function fact(label: string, value: unknown) {

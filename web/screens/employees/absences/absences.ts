@@ -9,6 +9,7 @@ import { LatestAnswer } from "../../../runtime/latest.ts";
 import { mayCall } from "../../../runtime/menu.ts";
 import { getRecord, QueryAjax } from "../../../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "../../../widgets/cells.ts";
+import { orReload } from "../../../widgets/outdatedRecord.ts";
 import { onRowClick } from "../../../widgets/rowClicks.ts";
 import { AbsenceDialog } from "./dialog.ts";
 import { type EnteredPeriod, type Period, periodsTable } from "./periods.ts";
@@ -41,7 +42,7 @@ export class Absences {
 
   constructor(private readonly box: HTMLElement) {
     onRowClick(box, this, "j-edit-btn", (period, button) => this.#edit(period, button));
-    onRowClick(box, this, "j-del-btn", (period) => this.#delete(period));
+    onRowClick(box, this, "j-del-btn", (period, button) => this.#delete(period, button));
   }
 
   rowOf(element: Element): Period | undefined {
@@ -71,18 +72,18 @@ export class Absences {
     this.#draw();
   }
 
-  /** Turns to the other view once its periods are here. */
-  async #toggle(button: HTMLElement): Promise<void> {
+  /** Turns to a view once its periods are here. */
+  async #load(isListed: boolean, button: HTMLElement): Promise<void> {
     const [id, isOpen] = [this.#employeeId, this.#isOpen];
-    const isListed = !this.#isListed;
     const url = `${isListed ? "reasons-lock-employee" : "reason-lock-first-employee"}/${id}`;
     const { ok, reply } = await whileBusy(button, () =>
       QueryAjax<Summary & { absenceTime: Period[] | null }>({ url, method: "GET" }),
     );
     if (!ok || !isOpen()) return;
     this.#isListed = isListed;
+    const all = reply.data?.absenceTime ?? [];
     // The one that starts last comes first.
-    if (isListed) this.#change([...(reply.data?.absenceTime ?? [])].reverse());
+    if (isListed) this.#change([...all].reverse(), all.length);
     else this.#show(reply.data ?? none);
   }
 
@@ -109,21 +110,28 @@ export class Absences {
     });
   }
 
-  async #edit({ id }: Period, button: HTMLElement): Promise<void> {
+  async #edit({ id }: Period, opener: HTMLElement): Promise<void> {
     const isOpen = this.#isOpen;
     const isLast = this.#edits.open();
     const url = `reason-lock-employee/${id}`;
-    const stored = await whileBusy(button, () => getRecord<ListedLockPeriod>(url));
+    const stored = await whileBusy(opener, () => getRecord<ListedLockPeriod>(url));
     if (!stored || !isLast() || !isOpen() || isTyping()) return;
     this.#dialog.open(async (period, button, dialog) => {
       const opening = openingOf(dialog);
-      const reply = await runCommand<ListedLockPeriod>({ url, method: "PUT", data: period, button, opening });
+      const reply = await runCommand<ListedLockPeriod>({
+        url,
+        method: "PUT",
+        data: { ...period, updatedAt: stored.updatedAt },
+        button,
+        opening,
+        refused: orReload(opening, () => this.#load(true, opener)),
+      });
       const { data } = reply ?? {};
       if (data && isOpen()) this.#change(this.#periods.map((other) => (other.id === id ? data : other)));
     }, stored);
   }
 
-  #delete(period: Period): void {
+  #delete(period: Period, opener: HTMLElement): void {
     const isOpen = this.#isOpen;
     const drop = () => {
       if (isOpen())
@@ -133,7 +141,7 @@ export class Absences {
         );
     };
     if (period.id === undefined) drop();
-    else openPeriodRemoval(period, drop);
+    else openPeriodRemoval(period, drop, () => this.#load(true, opener));
   }
 
   #draw(): void {
@@ -171,7 +179,7 @@ export class Absences {
           isNew || !mayCall(this.#isListed ? views.nearest : views.all)
             ? nothing
             : button(this.#isListed ? "chevron-up" : "edit", viewAbsenceTimeBtn, (toggle) =>
-                this.#toggle(toggle),
+                this.#load(!this.#isListed, toggle),
               )
         }
         ${fullscreenButton()}

@@ -10,7 +10,7 @@ type EnteredField = "reasonId" | "reasonName" | "dateFrom" | "dateTo" | "status"
 export type EnteredPeriod = Pick<ListedLockPeriod, EnteredField>;
 
 /** The periods of a new employee aren't stored yet, and have no id. */
-export type Period = EnteredPeriod & Partial<Pick<ListedLockPeriod, "id">>;
+export type Period = EnteredPeriod & Partial<Pick<ListedLockPeriod, "id" | "updatedAt">>;
 
 const looks = {
   ACTIVE: { icon: "check-circle", tint: "tr-success", text: "active" },
