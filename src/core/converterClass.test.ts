@@ -464,6 +464,17 @@ onBothEngines((database) => {
     await waitUntil(() => expect(late.status.evacuation).toBe(true), 3000);
   });
 
+  test("a fire that has begun while the converter was switched off is heard afterwards", async () => {
+    await drive();
+    await waitUntil(() => expect(door(4682).knownFires.areComplete).toBe(true));
+    const heard = once(converter.services.accessGate.eventTransmiter, "AGW_FIRE_ALARM");
+    await converter.setState("disactive");
+    site.controller(2).fire(true);
+    skip(180_000);
+    await converter.setState("active");
+    expect(await heard).toMatchObject([{ serial: "4682" }]);
+  });
+
   test("the operator's switch closes the line, and whoever waits for it is told", async () => {
     await drive();
     await waitForStatus("ONLINE");

@@ -269,10 +269,8 @@ export class ConvertorClass {
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
-      if (this.props.state === "ACTIVE") {
-        for (const controller of this.controllersManager.listMap.values()) controller.forgetOldFires();
-        this.reconnection.retryNow();
-      } else this.polling?.end();
+      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
+      else this.polling?.end();
     }
     return stored;
   }
@@ -315,8 +313,10 @@ export class ConvertorClass {
    * locked afterwards.
    */
   checkFireLock(controller?: Controller): BasicResponse | undefined {
+    const isByInput = this.internalMode !== ConverteMode.FIRE && controller?.isHeldByInput;
+    const data = { fireLock: true, isByInput };
     const refuse = (message: string) =>
-      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, { fireLock: true });
+      failure("ERROR_ACCESS_DENIED", `${message}: equipment control is locked`, data);
     if (this.internalMode === ConverteMode.FIRE) return refuse("Fire mode is active");
     if (controller?.isCommandedOpen || isControllerInFire(controller))
       return refuse(`Controller S/N: [${controller?.props.serial}] is in evacuation`);

@@ -20,11 +20,16 @@ export class Evacuation extends Model<typeof columns> {
   /** Whether the evacuation of each door is over. */
   private readonly doors = new Map<string, boolean>();
   private readonly unstored = new Set<string>();
+  /** When the last fire was ended, by the clock that nobody sets. */
+  endedAt: number | undefined;
 
   /** Takes over what the last process has left. */
   async load(): Promise<void> {
-    for (const { door, isOver } of await this.table.findAll())
+    for (const { door, isOver } of await this.table.findAll()) {
       if (!this.unstored.has(door)) this.doors.set(door, isOver);
+      // Of when that was we know only that it was before.
+      if (isOver) this.endedAt ??= performance.now();
+    }
   }
 
   /** Whether no door is in evacuation, as far as we know. */
@@ -48,6 +53,7 @@ export class Evacuation extends Model<typeof columns> {
 
   /** Ends the evacuation of these doors and of all that are known here, wherever they are now. */
   end(doors: Iterable<string> = []): void {
+    this.endedAt = performance.now();
     for (const door of [...this.doors.keys(), ...doors]) this.set(door, true);
   }
 
