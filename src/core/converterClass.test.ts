@@ -209,10 +209,13 @@ onBothEngines((database) => {
       // The same bytes are a repetition, which costs little.
       return new Set(requests.map(({ bytes }) => bytes.toString("hex"))).size;
     };
+    // In a fire they are asked more often.
+    endFire();
     const before = asked();
     await delay(500);
     expect(asked() - before).toBeLessThan(3);
 
+    converter.setInternalMode("FIRE");
     for (const one of silent) one.online();
     const clock = setInterval(() => skip(10_000), 200);
     await waitUntil(() => expect(silent.every((one) => isEvacuated(one))).toBe(true));

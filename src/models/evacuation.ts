@@ -60,7 +60,9 @@ export class Evacuation extends Model<typeof columns> {
   /** Another device can have got the commands that were meant for a door. It has to hear of the end, too. */
   share(door: string, other: string): void {
     const isOver = this.doors.get(door);
-    if (isOver !== undefined) this.set(other, isOver);
+    // The end of an earlier fire doesn't end the one at hand.
+    if (isOver === undefined || (isOver && this.isOn(other))) return;
+    this.set(other, isOver);
   }
 
   /** A door has heard of the end, unless another fire has begun since. */

@@ -93,6 +93,8 @@ export class Controller {
   fireOnPending = true;
   /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
+  /** The last command into evacuation has only opened its door, which locks again by itself. */
+  isHeldOpen = false;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;
   knownFires = new KnownFires();

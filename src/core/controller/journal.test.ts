@@ -677,6 +677,29 @@ onBothEngines((database) => {
     });
   });
 
+  test("a record that the converter answers with an error is passed over after three of them, and no other one", async () => {
+    await open();
+    record(...Array.from({ length: 14 }, () => "0C 0000 at 10"));
+    site.controller(DOOR).fire(true);
+    site.controller(DOOR).spoiltRecords.add(5 * 8);
+    const reads = async () => {
+      await read();
+      return [(await journal()).length, controller.status, controller.fireState];
+    };
+    expect(await reads()).toEqual([5, "ONLINE", 0]);
+    const write = bus.line.write.bind(bus.line);
+    const silence = vi.spyOn(bus.line, "write").mockImplementation(async (...request) => {
+      const isPointer = readFrame(Buffer.from(request[0] as Uint8Array))?.payload?.[1] === 0xd0;
+      return isPointer ? write(...request) : { status: "ERROR_TIMEOUT", message: "No answer" };
+    });
+    for (let visit = 0; visit < 3; visit++) expect(await reads()).toEqual([5, "WAIT_REPAIR", 0]);
+    silence.mockRestore();
+    controller.setOnlineState();
+    expect(await reads()).toEqual([5, "ONLINE", 0]);
+    expect(await reads()).toEqual([14, "ONLINE", 1]);
+    expect(reported.map(([, , details]) => details)).toContainEqual(expect.stringContaining("record at 40"));
+  });
+
   test("the holder of a card with a long number is known by the cell of the card", async () => {
     await open();
     const cards = ["112233445566", "AABBCCDDEEFF"];

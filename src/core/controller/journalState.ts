@@ -27,6 +27,8 @@ export class JournalState {
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
+  /** How often in a row the converter has answered a record with an error, by its place. */
+  readonly refusals = new Map<number, number>();
   /** The cards that were presented last, by their cells: soon these can hold others. */
   readonly presented = new Map<string, string>();
   readonly store: JournalStore;

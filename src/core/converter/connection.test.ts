@@ -54,3 +54,17 @@ test("a line that is always slow is waited for", async () => {
     expect(await readMemory(2, HEADER_BYTE, ...CARDS, 8, connection)).toMatchObject({ status: "OK" });
   expect(silence.has(2)).toBe(false);
 });
+
+test("when several doors fall silent together, only the first is waited for, and a slow one isn't taken for gone", async () => {
+  const read = async (address: number) => {
+    const begin = performance.now();
+    const { status } = await readMemory(address, HEADER_BYTE, ...CARDS, 8, connection);
+    return { status, time: performance.now() - begin };
+  };
+  for (const address of [2, 3]) site.controller(address).offline("silent");
+  expect(await read(2)).toMatchObject({ status: "ERROR_TIMEOUT" });
+  for (const address of [3, 2, 3, 2]) expect((await read(address)).time).toBeLessThan(1200);
+  expect([2, 3, 4].map((address) => silence.has(address))).toEqual([true, true, false]);
+  site.fault("late", { times: 20, ms: 1500 });
+  expect(await read(4)).toMatchObject({ status: "OK" });
+});
