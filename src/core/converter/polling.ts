@@ -165,6 +165,7 @@ export class Polling {
     if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
     this.connection.hasAnswered ||= modeCheck.isAnswered;
+    if (modeCheck.isAnswered) this.converter.toldSerial = modeCheck.serial;
     queue.refuse(() => modeCheck.refusal);
     return isRight;
   }
