@@ -40,8 +40,8 @@ export async function invokeSmartSyncIdentifiers(
 }
 
 /**
- * Carries out the changes of cards that wait. While all cards are being written only those that open nothing any more get
- * in between, and the rest waits for the end of that.
+ * Carries out the changes of cards that wait. While all cards are being written, or cleared, only those that open nothing
+ * any more get in between, and the rest waits for the end of that.
  */
 export async function smartSyncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { identifiersActionsList: queue, scheduleSmart } = controller.resources;

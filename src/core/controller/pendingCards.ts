@@ -85,10 +85,11 @@ export class IdentifiersSmartSyncStorageClass {
 
   /**
    * Takes along some of the most pressing ones, those that came last: who has just got a card stands at the door, while a
-   * department can wait. While all cards are being written the ordinary ones do, too.
+   * department can wait. While all cards are being written, or cleared, the ordinary ones do, too.
    */
   pull(): PendingAction[] {
-    const ordinary = this.controller.fullWrite ? [] : [this.actionList];
+    const { fullWrite, maintenance } = this.controller;
+    const ordinary = fullWrite || maintenance ? [] : [this.actionList];
     const pressing = [this.losses, this.revocations, ...ordinary].find(hasDue) ?? new Map();
     const newest = [...pressing.values()].filter(isDue).reverse().slice(0, LONGEST_RUN);
     this.underWay = new Map(newest.map((action) => [action.idClass.props.id, action]));

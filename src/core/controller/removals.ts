@@ -94,8 +94,8 @@ export function isAboutToWrite({ fullWrite, resources }: Controller, cardId: num
 
 /** Whether what our tables tell of a card in a controller may be over soon: the card is to be taken out, or all are written. */
 export function isInQuestion(controller: Controller, cardId: number): boolean {
-  const { invokeIdentifiersFlag, pendingIdentifiersSync, resources } = controller;
-  const isRewritten = invokeIdentifiersFlag || pendingIdentifiersSync;
+  const { invokeIdentifiersFlag, maintenance, pendingIdentifiersSync, resources } = controller;
+  const isRewritten = invokeIdentifiersFlag || pendingIdentifiersSync || maintenance !== undefined;
   return isRewritten || resources.deleteIdentifier.has(cardId) || isAboutToWrite(controller, cardId);
 }
 
