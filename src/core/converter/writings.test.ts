@@ -458,6 +458,24 @@ onBothEngines((database) => {
     expect(second.serial).toBe("4683");
   });
 
+  test("a lost card in a controller that is to be emptied keeps neither that nor another door waiting", async () => {
+    useSettings({ controller_auto_clear_after_add: true });
+    await drive({}, {});
+    const [lost, given] = await cards(2);
+    if (!lost || !given) throw new Error("No cards");
+    await change(4682, lost);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(lost)));
+    site.controller(2).put("B00001");
+    await database.models.Controller.table.update(
+      { clearMemory: true, entityId: null },
+      { id: door(4682).props.id },
+    );
+    await change(4682, removalOf(lost.props.id));
+    await restart();
+    await change(4683, given);
+    await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([[], numbersOf(given)]));
+  });
+
   test("an operator's clear loses no event, waits for a write, and keeps the hours", async () => {
     await drive({});
     zone = await cards(150);

@@ -32,8 +32,14 @@ interface Writing {
   done?: MessageKey;
 }
 
-/** What a controller can have to be written, the most pressing first. */
+/** What a controller can have to be written, the most pressing first. The others give way to those that take cards out. */
 const writings: readonly Writing[] = [
+  {
+    isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
+    run: smartSyncIdentifiersThread,
+    done: "SMART_SYNC_IDENTIFIERS_OK",
+  },
+  { isDue: ({ resources }) => resources.deleteIdentifier.isReady(), run: syncDeleteIdentifiers },
   {
     isDue: (controller) =>
       isIdle(controller) &&
@@ -42,12 +48,6 @@ const writings: readonly Writing[] = [
     run: clearAllResourceThread,
     done: "CLEAR_CONTROLLER_OK",
   },
-  {
-    isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
-    run: smartSyncIdentifiersThread,
-    done: "SMART_SYNC_IDENTIFIERS_OK",
-  },
-  { isDue: ({ resources }) => resources.deleteIdentifier.isReady(), run: syncDeleteIdentifiers },
   {
     isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
     run: maintain,
@@ -68,27 +68,31 @@ const writings: readonly Writing[] = [
   },
 ];
 
-/**
- * The controllers that have something to be written now: first those with lost cards, then the others that cards are to be
- * taken out of, and last the one that gets all its cards.
- */
+/** Who comes first on a bus. The one that gets all its cards is the last, unless some are to be taken out of it. */
+const precedence: readonly ((controller: Controller) => boolean)[] = [
+  isLosing,
+  hasRemovals,
+  isIdle,
+  () => true,
+];
+
+/** The controllers that have something to be written now, in their order. Equals take turns. */
 export function controllersToWrite(converter: ConvertorClass, last: Controller | undefined): Controller[] {
   const waiting = [...converter.controllersManager.listMap.values()].filter((one) => findDue(converter, one));
   const next = last ? waiting.indexOf(last) + 1 : 0;
   const inTurn = [...waiting.slice(next), ...waiting.slice(0, next)];
-  const urgent = [...inTurn.filter((one) => isLosing(converter, one)), ...inTurn.filter(hasRemovals)];
-  return [...new Set([...urgent, ...inTurn.filter(isIdle), ...inTurn])];
+  return [...new Set(precedence.flatMap((isSo) => inTurn.filter(isSo)))];
 }
 
 /** Whether a card that somebody has taken away is still in a door of the bus. Nothing else goes before it. */
 export function hasLostCards(converter: ConvertorClass): boolean {
-  return [...converter.controllersManager.listMap.values()].some((one) => isLosing(converter, one));
+  const all = [...converter.controllersManager.listMap.values()];
+  return all.some((one) => isLosing(one) && findDue(converter, one));
 }
 
-function isLosing(converter: ConvertorClass, controller: Controller): boolean {
-  const isDue = controller.resources.identifiersActionsList.hasLosses();
-  const canBegin = isDue && !isResting(controller, smartSyncIdentifiersThread);
-  return canBegin && findDue(converter, controller) !== undefined;
+function isLosing(controller: Controller): boolean {
+  const { identifiersActionsList: queue } = controller.resources;
+  return queue.hasLosses() && !isResting(controller, smartSyncIdentifiersThread);
 }
 
 /** Carries out the most pressing writing of a controller, for as long as the line is lent. */
