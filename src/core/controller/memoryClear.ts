@@ -47,6 +47,8 @@ export function clearMemoryKeepSettings(controller: Controller): Run {
         // Should the server end in the middle, a write of all cards follows: half of them would still open the door.
         unwrap(await doors.switchClearFlag(props.id, { clearMemory: true }));
         unwrap(await RequestedCardWrite.ask(props.id, CORE));
+        // Should it fail, nobody knows which are left. Whoever saves their owners has them written anew.
+        await ControllerMemory.table.update({ configIdentifier: "" }, { controllerId: props.id });
       }
       controller.updateBusy(busy, 0, clearing.cells);
       unwrap(await clearing.work.goOn(memory, () => giveWayToRemovals(controller)));

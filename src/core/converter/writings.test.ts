@@ -552,6 +552,24 @@ onBothEngines((database) => {
     },
   );
 
+  test("a clear that one cell refuses leaves no card for which a save of its owner does nothing", async () => {
+    await drive({});
+    const list = await cards(10);
+    await change(4682, ...list);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    const holders = async () => [
+      ...((await requests.findHolders(list.map(({ props }) => props.id))).data ?? []),
+    ];
+    const { id } = door(4682).props;
+    const held = { accessTypeSource: "ever", activePeriodMask: null };
+    expect(await holders()).toEqual(list.map(({ props }) => [props.id, new Map([[id, held]])]));
+    site.controller(2).wornCells.add(3);
+    clear(4682);
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    expect(numbersIn(2)).toHaveLength(1);
+    expect(await holders()).toEqual(list.map(({ props }) => [props.id, new Map([[id, undefined]])]));
+  });
+
   test("cards that are given while a memory is cleared are there in the end, and in the tables", async () => {
     await drive({});
     const [old, lost, given] = await cards(3);
