@@ -557,17 +557,16 @@ onBothEngines((database) => {
     const list = await cards(10);
     await change(4682, ...list);
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
-    const holders = async () => [
-      ...((await requests.findHolders(list.map(({ props }) => props.id))).data ?? []),
-    ];
-    const { id } = door(4682).props;
-    const held = { accessTypeSource: "ever", activePeriodMask: null };
-    expect(await holders()).toEqual(list.map(({ props }) => [props.id, new Map([[id, held]])]));
+    const ids = list.map(({ props }) => props.id);
+    const everywhere = (rule?: object) =>
+      new Map(ids.map((id) => [id, new Map([[door(4682).props.id, rule]])]));
+    const written = { accessTypeSource: "ever", activePeriodMask: null };
+    expect((await requests.findHolders(ids)).data).toEqual(everywhere(written));
     site.controller(2).wornCells.add(3);
     clear(4682);
     await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
     expect(numbersIn(2)).toHaveLength(1);
-    expect(await holders()).toEqual(list.map(({ props }) => [props.id, new Map([[id, undefined]])]));
+    expect((await requests.findHolders(ids)).data).toEqual(everywhere());
   });
 
   test("cards that are given while a memory is cleared are there in the end, and in the tables", async () => {
