@@ -1,6 +1,5 @@
 import { html, render } from "lit-html";
 import { switchOff } from "../../../runtime/busy.ts";
-import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
@@ -24,14 +23,14 @@ const fields = new Map<number, PeriodFields>();
 /** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
-export function startModeZones(): void {
-  render(formTemplate(), box);
+export function startModeZones(save: (periods: object[], button: HTMLElement) => void): void {
+  render(formTemplate(save), box);
   for (const number of numbers) fields.set(number, new PeriodFields(find(`.j-period-${number}`, box)));
   ClearingModeZonesController();
 }
 
-function formTemplate() {
-  const { activate, save, controllers } = LANG_FILE;
+function formTemplate(save: Parameters<typeof startModeZones>[0]) {
+  const { activate, controllers } = LANG_FILE;
   const days = weekdayNames();
   return html`
     <header class="card-header"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
@@ -42,7 +41,11 @@ function formTemplate() {
       ${numbers.map((number) => periodTemplate(number, days))}
     </table>
     <footer class="card-footer">
-      <button class="btn btn-primary j-save-zones" type="button" @click=${EditTimezonesController}>${save}</button>
+      <button
+        class="btn btn-primary j-save-zones"
+        type="button"
+        @click=${() => save(numbers.map(typedPeriod), saveButton())}
+      >${LANG_FILE.save}</button>
     </footer>
   `;
 }
@@ -105,15 +108,6 @@ function typedPeriod(number: number) {
 
 function modeSelect(number: number): HTMLSelectElement {
   return find(`.j-period-${number} [name="mode"]`, box);
-}
-
-function EditTimezonesController(): void {
-  void runCommand({
-    url: `controller/${controllerId}/modeZones`,
-    method: "PUT",
-    data: numbers.map(typedPeriod),
-    button: saveButton(),
-  });
 }
 
 function saveButton(): HTMLButtonElement {
