@@ -213,6 +213,7 @@ export class VantelDeviceMangager {
       updatedAt: this.updatedAt,
       stillLocked: isFire ? converter.stillLocked : 0,
       stillEvacuated: isFire ? 0 : converter.stillEvacuated,
+      heldByInputs: isFire ? 0 : converter.heldByInputs,
     };
   }
 

@@ -23,13 +23,15 @@ const fields = new Map<number, PeriodFields>();
 /** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
-export function startModeZones(save: (periods: object[], button: HTMLElement) => void): void {
+type Save = (periods: object[], button: HTMLElement) => void;
+
+export function startModeZones(save: Save): void {
   render(formTemplate(save), box);
   for (const number of numbers) fields.set(number, new PeriodFields(find(`.j-period-${number}`, box)));
   ClearingModeZonesController();
 }
 
-function formTemplate(save: Parameters<typeof startModeZones>[0]) {
+function formTemplate(save: Save) {
   const { activate, controllers } = LANG_FILE;
   const days = weekdayNames();
   return html`
@@ -44,7 +46,7 @@ function formTemplate(save: Parameters<typeof startModeZones>[0]) {
       <button
         class="btn btn-primary j-save-zones"
         type="button"
-        @click=${() => save(numbers.map(typedPeriod), saveButton())}
+        @click=${() => submit(save)}
       >${LANG_FILE.save}</button>
     </footer>
   `;
@@ -55,7 +57,7 @@ function periodTemplate(number: number, days: string[]) {
   const box = (name: string, label: string) =>
     html`<td><input class="form-check-input" type="checkbox" name=${name} aria-label=${label} /></td>`;
   const time = (name: string, label: string, text: string) =>
-    html`<input class="form-control time" name=${name} aria-label=${label} data-def-value=${text} placeholder=${text} />`;
+    html`<input class="form-control time" name=${name} aria-label=${label} placeholder=${text} />`;
   return html`
     <tbody class="j-period-${number}">
       <tr>${box("active", activate)} ${days.map((day, place) => box(`day[${place + 1}]`, day))}</tr>
@@ -108,6 +110,11 @@ function typedPeriod(number: number) {
 
 function modeSelect(number: number): HTMLSelectElement {
   return find(`.j-period-${number} [name="mode"]`, box);
+}
+
+function submit(save: Save): void {
+  if ([...fields.values()].every((period) => period.isReadable()))
+    save(numbers.map(typedPeriod), saveButton());
 }
 
 function saveButton(): HTMLButtonElement {
