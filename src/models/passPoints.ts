@@ -108,6 +108,7 @@ export class PassPoint extends ExchangeableModel<Columns> {
   private set(controllerId: number, values: Partial<PassPointRow>): Promise<BasicResponse<PassPointRow>> {
     return this.inTurn(controllerId, () =>
       attempt(async () => {
+        // A page that was opened before a zone was removed still offers it.
         const zoneId = values.insideEntityId ?? values.outsideEntitysId ?? 0;
         const zone = await this.models.Entity.table.findById(zoneId);
         if (zone?.state === RowState.REMOVED) return failure("ERROR", "The zone is removed.");
