@@ -427,12 +427,18 @@ onBothEngines((database) => {
         [both.card, "ever"],
         [anna.card, "schedule"],
       ]);
-      expect(await listOf(4)).toEqual([]);
       expect(reads.mock.calls.filter((call) => call.length === 0)).toHaveLength(1);
       expect(JSON.stringify([...access.workersAccessRulesMap.values()])).not.toContain("pinCode");
 
       await models.Identifier.deleteWorkerToIdentifier(both.card);
       expect(await listOf(1)).toEqual([[anna.card, "ever"]]);
+    });
+
+    test("is made outside all zones only for a device that can hold cards of its past", async () => {
+      const { services } = devices as unknown as Lists;
+      expect(await services.makeCardList(4)).toMatchObject({ status: "ERROR_NOT_FOUND" });
+      await models.Controller.table.update({ clearMemory: true }, { id: 4 });
+      expect(await listOf(4)).toEqual([]);
     });
 
     test("isn't made while the zones can't be read, and what was known of them stays", async () => {

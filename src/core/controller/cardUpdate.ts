@@ -37,6 +37,8 @@ export async function updateCards<Entry extends { idClass: Card }>(
   );
   const isOut = ({ idClass }: Entry) =>
     isRemoval({ idClass }) ||
+    // Written while the memory is cleared it could stand there for ever: that forgets all cells in the end.
+    controller.maintenance !== undefined ||
     isCardExpired(idClass.props) ||
     isLocked(idClass.props) ||
     !isWritable(controller, idClass);

@@ -29,8 +29,8 @@ export async function invokeSmartSyncIdentifiers(
 }
 
 /**
- * Carries out the changes of cards that wait. While all cards are being written only those that open nothing any more get
- * in between, and the rest waits for the end of that.
+ * Carries out the changes of cards that wait. While all cards are being written, or cleared, only those that open nothing
+ * any more get in between, and the rest waits for the end of that.
  */
 export async function smartSyncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { deleteIdentifier, identifiersActionsList: queue, scheduleSmart } = controller.resources;
@@ -52,7 +52,8 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   log.console(SUB_MODULE, "SMART_SYNC_IDENTIFIERS_START_INFO", serial);
   const updated = await attempt(async () => {
     await queue.replaceUnreadable();
-    const batch = queue.pull(controller.fullWrite ? isRevocation : () => true);
+    const isOnTheWay = controller.fullWrite !== undefined || controller.maintenance !== undefined;
+    const batch = queue.pull(isOnTheWay ? isRevocation : () => true);
     const isOutdated = (action: PendingAction) => queue.isOutdated(action);
     await updateCards(controller, bus, batch, {
       isOutdated,

@@ -30,9 +30,10 @@ function controllerWith(ready: (Store | "removals")[], fields: object): Controll
   } as unknown as Controller;
 }
 
-function busOf(controllers: Controller[], fireLock?: object): ConvertorClass {
+function busOf(controllers: Controller[], inFire: Controller[] = []): ConvertorClass {
   const listMap = new Map(controllers.entries());
-  return { controllersManager: { listMap }, checkFireLock: () => fireLock } as unknown as ConvertorClass;
+  const checkFireLock = (controller: Controller) => (inFire.includes(controller) ? {} : undefined);
+  return { controllersManager: { listMap }, checkFireLock } as unknown as ConvertorClass;
 }
 
 async function firstRun(controller: Controller, converter = busOf([controller])): Promise<string[]> {
@@ -67,16 +68,16 @@ test.each<[string, (Store | "removals")[], object, string[]]>([
 
 test("nothing is written during an evacuation", async () => {
   const controller = controllerWith(["removals"], full);
-  expect(await firstRun(controller, busOf([controller], {}))).toEqual([]);
+  expect(await firstRun(controller, busOf([controller], [controller]))).toEqual([]);
 });
 
-test("one door of a bus at a time gets all its cards, unless it is off line", () => {
+test("one door of a bus at a time gets all its cards, unless it is off line or in evacuation", () => {
   const written = controllerWith([], { ...full, fullWrite: { hasTurn: true } });
   const next = controllerWith([], full);
-  const converter = busOf([written, next]);
-  expect(controllersToWrite(converter, undefined)).toEqual([written]);
+  expect(controllersToWrite(busOf([written, next]), undefined)).toEqual([written]);
+  expect(controllersToWrite(busOf([written, next], [written]), undefined)).toEqual([next]);
   written.status = "WAIT_REPAIR";
-  expect(controllersToWrite(converter, undefined)).toEqual([next]);
+  expect(controllersToWrite(busOf([written, next]), undefined)).toEqual([next]);
 });
 
 test("those that lose a card go first, and then the others in turn", () => {

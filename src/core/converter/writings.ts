@@ -115,11 +115,11 @@ function isIdle({ fullWrite }: Controller): boolean {
 }
 
 /** One door of a bus at a time gets all its cards: they would all stand half empty. One that can't go on holds up nobody. */
-function isOtherWritten({ controllersManager }: ConvertorClass, controller: Controller): boolean {
-  const others = [...controllersManager.listMap.values()].filter((one) => one !== controller);
-  return others.some(
-    (one) => one.fullWrite?.hasTurn && one.status === "ONLINE" && !isResting(one, syncIdentifiersThread),
-  );
+function isOtherWritten(converter: ConvertorClass, controller: Controller): boolean {
+  const canGoOn = (one: Controller) =>
+    one.status === "ONLINE" && !converter.checkFireLock(one) && !isResting(one, syncIdentifiersThread);
+  const others = [...converter.controllersManager.listMap.values()].filter((one) => one !== controller);
+  return others.some((one) => one.fullWrite?.hasTurn && canGoOn(one));
 }
 
 function takeTurn(converter: ConvertorClass, controller: Controller): void {

@@ -52,10 +52,13 @@ export class CardRequests {
     this.services.makeCardList = makeList;
   }
 
-  /** The list of a write of all cards that goes on doesn't hold any more: another one follows it. */
+  /** The list of a write of all cards that goes on doesn't hold any more: it begins anew. */
   pushAgain(controllerId: number): void {
     const controller = this.pool.getController(controllerId);
-    if (controller?.fullWrite) controller.pendingIdentifiersSync = true;
+    if (!controller?.fullWrite) return;
+    controller.fullWrite.isOutdated = true;
+    // It may just have ended but for its last steps.
+    controller.pendingIdentifiersSync = true;
   }
 
   /** Stores the changed cards of each controller and queues them. After a failure all may be handed over again. */

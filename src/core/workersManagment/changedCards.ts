@@ -41,11 +41,11 @@ export async function bringCardsToDoors(
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
   await handOut(models, doors, await findCards(models, changes), takenBack);
   for (const controllerId of new Set(changes.flatMap(({ data }) => data.controllerId ?? []))) {
-    // Whoever still knew the old zone has queued the cards by then.
-    const held = await turns.take(models, () => findCardsAt(models, controllerId));
     const door = await models.Controller.table.findById(controllerId);
     if (!door?.entityId) continue;
     doors.pushAgain(controllerId);
+    // Whoever still knew the old zone has queued the cards by then.
+    const held = await turns.take(models, () => findCardsAt(models, controllerId));
     await handOut(models, doors, held, takenBack, { id: controllerId });
   }
 }
