@@ -199,7 +199,8 @@ onBothEngines((database) => {
       await controller.props.timeZoneCheck();
       await syncGenericInfoTask(controller, bus, true);
       await read();
-      expect(isOk(await clearMemoryKeepSettings()(controller, bus))).toBe(true);
+      controller.maintenance = clearMemoryKeepSettings(controller);
+      expect(isOk(await controller.maintenance(controller, bus))).toBe(true);
       await badgeAMinuteLater(1);
       await read();
       expect(pushed.map(({ isMisdated }) => isMisdated)).toEqual([true, undefined]);
