@@ -235,6 +235,52 @@ onBothEngines((database) => {
     journal.mockRestore();
   });
 
+  test("cards that are given back just after they were taken away are in the door, with their rows", async () => {
+    await drive({});
+    const list = await cards(30);
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(30));
+    await change(4682, ...list.map(({ props }) => removalOf(props.id)));
+    await waitUntil(() => expect(numbersIn(2).length).toBeLessThan(30));
+    await change(4682, ...list);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(...list));
+    expect(await database.models.ControllerMemory.table.count()).toBe(30);
+  });
+
+  test("a crash between the cells of lost cards and their rows leaves neither a card nor a row", async () => {
+    await drive({});
+    const list = await cards(5);
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(5));
+    const { ControllerAction, ControllerMemory } = database.models;
+    const crash = vi.spyOn(ControllerMemory, "deleteIdentArrByCntr").mockReturnValue(new Promise(() => {}));
+    await change(4682, ...list.map(({ props }) => removalOf(props.id)));
+    await waitUntil(() => expect(crash).toHaveBeenCalled());
+    expect(numbersIn(2)).toEqual([]);
+    expect(await ControllerAction.table.count()).toBe(5);
+    crash.mockRestore();
+    await restart();
+    await waitUntil(async () => expect(await ControllerAction.table.count()).toBe(0));
+    expect(await ControllerMemory.table.count()).toBe(0);
+  });
+
+  test("a lost card leaves all doors but the one whose row can't be stored", async () => {
+    await drive({}, {});
+    const [card] = await cards(1);
+    if (!card) throw new Error("No cards");
+    for (const serial of [4682, 4683]) await change(serial, card);
+    await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([numbersOf(card), numbersOf(card)]));
+    const lost = [{ idClass: removalOf(card.props.id) }];
+    // One of them has just been deleted.
+    const doors = [4682, 4683].map((serial) => door(serial).props.id);
+    const handed = await requests.invokeSmartSyncIdentifiers(
+      new Map([777, ...doors].map((id) => [id, lost])),
+    );
+    expect(handed.status).not.toBe("OK");
+    await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([[], []]));
+  });
+
   test("a door that was off line gets the cards as they are when it is back", async () => {
     await drive({}, {});
     zone = await cards(4);
@@ -262,7 +308,7 @@ onBothEngines((database) => {
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));
     expect(holders.data).toEqual(
-      new Map(gone.map(({ props }) => [props.id, new Set([door(4682).props.id])])),
+      new Map(gone.map(({ props }) => [props.id, new Map([[door(4682).props.id, undefined]])])),
     );
     zone = zone.filter((card) => !gone.includes(card));
     await change(4682, ...removals);
@@ -338,8 +384,7 @@ onBothEngines((database) => {
       .memory(0xa0, 0)
       .set(Buffer.from("0000A0000000FF12", "hex"), 0xc0 + 8);
     await change(4682, ...list);
-    await waitUntil(() => expect(numbersIn(2)).toHaveLength(3));
-    expect(numbersIn(2).sort()).toEqual(numbersOf(...list));
+    await waitUntil(() => expect(numbersIn(2).sort()).toEqual(numbersOf(...list)));
   });
 
   test("nobody under a lock period, out of date or without a usable number gets in", async () => {
@@ -556,9 +601,10 @@ onBothEngines((database) => {
 
   test("a card whose time is over is cleared, unless it has been prolonged since that was found", async () => {
     await drive({});
-    const list = await cards(2, EVER, { validTo: Date.now() + 500 });
+    const list = await cards(2);
     await change(4682, ...list);
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    await database.models.Identifier.table.update({ validTo: Date.now() - 1 }, {});
     const job = new RewriteIdentifierClass(database.models, requests);
     job.stop();
     const { findEnded } = database.models.ControllerMemory;
@@ -568,7 +614,6 @@ onBothEngines((database) => {
       await database.models.Identifier.table.update({ validTo: null }, { id: kept?.props.id ?? 0 });
       return found;
     });
-    await delay(500);
     await job.takeOut();
     vi.restoreAllMocks();
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));
