@@ -32,7 +32,7 @@ interface Writing {
   done?: MessageKey;
 }
 
-/** What a controller can have to be written, the most pressing first. The others give way to those that take cards out. */
+/** What a controller can have to be written, the most pressing first. What gives way to removals stands behind them. */
 const writings: readonly Writing[] = [
   {
     isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
