@@ -115,6 +115,15 @@ const commands: Command[] = [
     show: DONE,
   }),
   define({
+    usage: "spoil <controller> <address>",
+    about: "spoil a journal record as events shows it: reads of it are answered with an error",
+    run: (site, name = "", address = "") => {
+      controller(site, name).spoiltRecords.add(hexadecimal(address, 0xffff));
+      return {};
+    },
+    show: DONE,
+  }),
+  define({
     usage: "fault <kind> [<n> [<every>]]",
     about: `spoil the next answer, or n of them, each after so many: ${FAULTS.join(", ")}`,
     run: (site, name, times = "1", every = "1") => {

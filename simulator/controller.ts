@@ -2,7 +2,7 @@ import { type Card, CardBank, parseCard, storedCode } from "./cards.ts";
 import { BusLoader } from "./firmware/busLoader.ts";
 import { Firmware } from "./firmware/firmware.ts";
 import { controllerRom, nextVersion, ROM_SIZE, typeName } from "./firmware/rom.ts";
-import { Journal, type JournalRecord } from "./journal.ts";
+import { Journal, type JournalRecord, RECORD_SIZE } from "./journal.ts";
 import { ACCESS_ZONES, CARD_WRITE_POINTER, CARDS, FIRE, MAX_DATA, Memory } from "./memory.ts";
 import { BANK_SIZES, passport } from "./passport.ts";
 import { Registers } from "./registers.ts";
@@ -72,6 +72,8 @@ export class Controller {
   readonly firmware: Firmware;
   /** Card cells that take no write any more. The converter then answers with an error. */
   readonly wornCells = new Set<number>();
+  /** Where the journal can't be read any more, as byte offsets of records. There, too, the converter answers with an error. */
+  readonly spoiltRecords = new Set<number>();
 
   readonly #complain: (what: string) => void;
   readonly #memory: Memory;
@@ -211,14 +213,18 @@ export class Controller {
     return passport(this, this.#registers);
   }
 
-  /** Whether a write touches a worn cell. */
-  isWorn(payload: Buffer): boolean {
+  /** Whether a write touches a worn cell, or a read a spoilt record. */
+  isImpossible(operation: number, payload: Buffer): boolean {
     const [bank = 0, block = 0, size = 0] = payload;
-    const cells = this.#cardBanks[bank];
-    if (!cells || block !== 0xa0 || this.wornCells.size === 0) return false;
+    if (block !== 0xa0 || payload.length < 5) return false;
     const address = payload.readUInt16BE(3);
-    return [...this.wornCells].some(
-      (cell) => cells.address(cell) < address + size && cells.address(cell + 1) > address,
+    const touches = (from: number, to: number) => from < address + size && to > address;
+    if (operation === Operation.read)
+      return bank === 2 && [...this.spoiltRecords].some((record) => touches(record, record + RECORD_SIZE));
+    const cells = operation === Operation.write ? this.#cardBanks[bank] : undefined;
+    return (
+      cells !== undefined &&
+      [...this.wornCells].some((cell) => touches(cells.address(cell), cells.address(cell + 1)))
     );
   }
 

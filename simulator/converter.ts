@@ -163,7 +163,7 @@ export class Converter {
     const controller = this.#listed(frame.address);
     if (!controller) return UNKNOWN_CONTROLLER;
     if (this.#isAway(controller)) return replyFrame(frame, echo);
-    if (frame.operation === Operation.write && controller.isWorn(frame.payload)) return FAILED;
+    if (controller.isImpossible(frame.operation, frame.payload)) return FAILED;
     const answer = isRefused ? refusal(frame) : controller.execute(frame.operation, frame.payload);
     return replyFrame(frame, Buffer.concat([echo, answer]));
   }

@@ -1,6 +1,6 @@
 import { EVENT_WRITE_POINTER } from "./memory.ts";
 
-const RECORD_SIZE = 8;
+export const RECORD_SIZE = 8;
 
 export interface JournalRecord {
   /** Byte offset in the event ring. */

@@ -82,6 +82,15 @@ describe("a fire opens every door within 5 s", () => {
     for (const end = Date.now() + 8000; Date.now() < end; await delay(20)) expect(locked(site)).toEqual([]);
   });
 
+  test("also two that have just changed places, and holds them open", async () => {
+    const { site, root } = await openSite(12);
+    const [one, other] = [site.controller(2), site.controller(4)];
+    [one.address, other.address] = [other.address, one.address];
+    await begin(root);
+    await within(5000, () => expect(locked(site)).toEqual([]));
+    for (const end = Date.now() + 12_000; Date.now() < end; await delay(20)) expect(locked(site)).toEqual([]);
+  });
+
   test("also one whose passport got lost when the line opened", async () => {
     const { site, root } = await openSite(12);
     await site.offline();
@@ -111,6 +120,16 @@ describe("a fire opens every door within 5 s", () => {
       expect(await root.get("/mode")).toMatchObject(mode);
     });
   });
+});
+
+test("a fire input is heard, and all are open within 15 s, though half of the bus has just fallen silent", async () => {
+  const { site } = await openSite(32);
+  site.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+  const silent = site.controllers.filter(({ address }) => address % 2 === 0);
+  for (const one of silent) one.offline("silent");
+  site.controller(33).fire(true);
+  const reachable = () => locked(site).filter((address) => !site.controller(address).absence);
+  await within(15_000, () => expect(reachable()).toEqual([]));
 });
 
 test("what is switched on in a fire opens, and nothing is switched off", async () => {
@@ -151,6 +170,8 @@ test("doors that were silent hear of a fire soon after they are back", async () 
     expect((await statuses(root)).filter((status) => status === "OFFLINE")).toHaveLength(silent.length),
   );
   await begin(root);
+  site.controller(33).online();
+  await within(40_000, () => expect(locked(site)).not.toContain(33));
   for (const one of silent) one.online();
   await within(60_000, () => expect(locked(site)).toEqual([]));
 }, 150_000);

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
-import { startSite } from "../simulator/index.ts";
+import { type Controller, startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
 import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
@@ -58,7 +58,7 @@ async function busySqlite(): Promise<Outage> {
 describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
   async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
-    const site = await startSite();
+    const site = await startSite({ now: () => Date.now() - past });
     const { engine, drop } = await emptyDatabase("sqlite");
     const ids = await storeDevices(engine, site);
     const server = await TestServer.start({ engine });
@@ -132,6 +132,46 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
     site.controller(2).fire(false);
     await evacuated();
     expect(await second.send("DELETE", "/converter/1")).toMatchObject({ status: 200 });
+  });
+
+  test("hears of a fire that has begun behind a lost line minutes ago", async ({ onTestFinished }) => {
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    await listen(await logIn(), site.controller(2), ids.get(2));
+    await site.offline();
+    closeEarlier(site.controller(2));
+    await restart();
+    await site.online();
+    await evacuated(2, 3, 5);
+  });
+
+  test("takes no closed fire input for a new fire that was ended, or that an added door tells of", async ({
+    onTestFinished,
+  }) => {
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const [gate, lobby] = [site.controller(2), site.controller(3)];
+    let root = await logIn();
+    gate.fire(true);
+    await evacuated(2, 3, 5);
+    await root.send("POST", "/mode", { mode: "NORMAL" });
+    await evacuated(2);
+
+    const newcomer = async () => (await controllers(root)).find(({ inSystem }) => !inSystem);
+    await root.send("DELETE", `/converter/1/controller/${ids.get(3)}`);
+    closeEarlier(lobby);
+    // Whoever is on a bus is looked for when its line opens.
+    await site.offline();
+    await site.online();
+    await within(20_000, async () => expect(await newcomer()).toBeDefined());
+    const { body } = await root.send("POST", "/converter/1/controller", await newcomer());
+    const { id } = (body as { data: { id: number } }).data;
+    await listen(root, lobby, id);
+    for (const hasPowerFailed of [false, true]) {
+      if (hasPowerFailed) for (const one of site.controllers) one.restart();
+      await restart();
+      root = await logIn();
+      await Promise.all([listen(root, gate, ids.get(2)), listen(root, lobby, id)]);
+      await evacuated(2, 3);
+    }
   });
 
   test("in a fire remembers doors that are deleted with their line and added again", async ({
@@ -234,13 +274,36 @@ describe.concurrent("a fire reaches every door", () => {
   });
 });
 
+/** So many milliseconds the doors are behind. */
+let past = 0;
+
+/** By the record of the door its fire input has closed three minutes ago. */
+function closeEarlier(door: Controller): void {
+  past = 180_000;
+  door.fire(true);
+  past = 0;
+}
+
+/** Ends when the server has looked through the journal of a door three times. */
+async function listen(browser: Browser, door: Controller, id?: number): Promise<void> {
+  const recorded = async () => {
+    const { body } = await browser.get(`/controller/${id}/events?draw=1&start=0&length=1`);
+    return (body as { data: { recordsTotal: number } }).data.recordsTotal;
+  };
+  for (let badge = 0; badge < 3; badge++) {
+    const before = await recorded();
+    door.badge("0000001A2B3C", "in");
+    await within(20_000, async () => expect(await recorded()).toBeGreaterThan(before));
+  }
+}
+
 function within(timeout: number, check: () => unknown): Promise<unknown> {
   return vi.waitFor(check, { timeout, interval: 100 });
 }
 
-async function controllers(browser: Browser): Promise<{ status: string }[]> {
+async function controllers(browser: Browser): Promise<{ inSystem: boolean; status: string }[]> {
   const { body } = await browser.get("/controllers?draw=1&start=0&length=100");
-  return (body as { data: { status: string }[] }).data;
+  return (body as { data: { inSystem: boolean; status: string }[] }).data;
 }
 
 async function statuses(browser: Browser): Promise<string[]> {

@@ -10,6 +10,7 @@ import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { readMemory } from "./controller/memory.ts";
 import { FireReason, type Run } from "./controllerClass.ts";
 import { laps } from "./converter/laps.ts";
+import { log } from "./converter/log.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
 import type { VantelClient } from "./vantelClient.ts";
 import { ControllerTypeNum } from "./vantelTypes.ts";
@@ -209,10 +210,13 @@ onBothEngines((database) => {
       // The same bytes are a repetition, which costs little.
       return new Set(requests.map(({ bytes }) => bytes.toString("hex"))).size;
     };
+    // In a fire they are asked more often.
+    endFire();
     const before = asked();
     await delay(500);
     expect(asked() - before).toBeLessThan(3);
 
+    converter.setInternalMode("FIRE");
     for (const one of silent) one.online();
     const clock = setInterval(() => skip(10_000), 200);
     await waitUntil(() => expect(silent.every((one) => isEvacuated(one))).toBe(true));
@@ -380,7 +384,7 @@ onBothEngines((database) => {
     await drive();
     await waitForStatus("ONLINE");
     // The scan of a new connection is soon followed by another one.
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
@@ -396,7 +400,7 @@ onBothEngines((database) => {
   test("controllers that have changed places are soon found there, and hear of a fire", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     const [one, other] = [site.controller(2), site.controller(3)];
     [one.address, other.address] = [3, 2];
@@ -464,6 +468,17 @@ onBothEngines((database) => {
     await waitUntil(() => expect(late.status.evacuation).toBe(true), 3000);
   });
 
+  test("a fire that has begun while the converter was switched off is heard afterwards", async () => {
+    await drive();
+    await waitUntil(() => expect(door(4682).knownFires.areComplete).toBe(true));
+    const heard = once(converter.services.accessGate.eventTransmiter, "AGW_FIRE_ALARM");
+    await converter.setState("disactive");
+    site.controller(2).fire(true);
+    skip(180_000);
+    await converter.setState("active");
+    expect(await heard).toMatchObject([{ serial: "4682" }]);
+  });
+
   test("the operator's switch closes the line, and whoever waits for it is told", async () => {
     await drive();
     await waitForStatus("ONLINE");
@@ -482,32 +497,35 @@ onBothEngines((database) => {
     expect(records(2)).toEqual([]);
   });
 
-  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless its doors have to hear of a fire", async () => {
+  test("a converter that can't be reached is tried again, quickly for five minutes and then with patience, unless its doors have to hear of a fire", async () => {
     site.offline();
     await drive();
     const start = vi.spyOn(converter.client as VantelClient, "start");
-    for (const attempt of [1, 2, 3, 4]) {
-      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-      skip(1001);
-    }
+    let attempts = 0;
+    const tryAgain = async (times: number, pause = 1001) => {
+      for (let time = 0; time < times; time++) {
+        skip(pause);
+        attempts++;
+        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempts));
+      }
+    };
+    await tryAgain(1);
+    const journal = vi.spyOn(log, "journal");
+    await tryAgain(8);
+    expect(journal).not.toHaveBeenCalled();
+    await tryAgain(1, 300_000);
+    skip(1001);
     await delay(100);
-    expect(start).toHaveBeenCalledTimes(4);
-    skip(30_000);
-    await waitUntil(() => expect(start).toHaveBeenCalledTimes(5));
+    expect(start).toHaveBeenCalledTimes(attempts);
+    await tryAgain(2, 30_001);
 
     // In a fire the doors behind it have to open as soon as it is back.
     converter.setInternalMode("FIRE");
-    const tryAgain = async (attempts: number[]) => {
-      for (const attempt of attempts) {
-        skip(1001);
-        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-      }
-    };
-    await tryAgain([6, 7, 8, 9, 10]);
+    await tryAgain(5);
     // And afterwards they are open for everybody until it is back.
     converter.services.models.Evacuation.begin([door(4682).props.device]);
     endFire();
-    await tryAgain([11, 12, 13, 14, 15]);
+    await tryAgain(5);
     await site.online();
   });
 

@@ -20,11 +20,16 @@ export class Evacuation extends Model<typeof columns> {
   /** Whether the evacuation of each door is over. */
   private readonly doors = new Map<string, boolean>();
   private readonly unstored = new Set<string>();
+  /** When the last fire was ended, by the clock that nobody sets. */
+  endedAt: number | undefined;
 
   /** Takes over what the last process has left. */
   async load(): Promise<void> {
-    for (const { door, isOver } of await this.table.findAll())
+    for (const { door, isOver } of await this.table.findAll()) {
       if (!this.unstored.has(door)) this.doors.set(door, isOver);
+      // Of when that was we know only that it was before.
+      if (isOver) this.endedAt ??= performance.now();
+    }
   }
 
   /** Whether no door is in evacuation, as far as we know. */
@@ -48,13 +53,16 @@ export class Evacuation extends Model<typeof columns> {
 
   /** Ends the evacuation of these doors and of all that are known here, wherever they are now. */
   end(doors: Iterable<string> = []): void {
+    this.endedAt = performance.now();
     for (const door of [...this.doors.keys(), ...doors]) this.set(door, true);
   }
 
   /** Another device can have got the commands that were meant for a door. It has to hear of the end, too. */
   share(door: string, other: string): void {
     const isOver = this.doors.get(door);
-    if (isOver !== undefined) this.set(other, isOver);
+    // The end of an earlier fire doesn't end the one at hand.
+    if (isOver === undefined || (isOver && this.isOn(other))) return;
+    this.set(other, isOver);
   }
 
   /** A door has heard of the end, unless another fire has begun since. */

@@ -99,6 +99,7 @@ test.each([
 test.each([
   [undefined, 500, "CONTROLLER_CONVERTER_OPEN_DOOR_ERROR"],
   [{ fireLock: true }, 423, "FIRE_MODE_CONTROL_LOCKED"],
+  [{ fireLock: true, isByInput: true }, 423, "FIRE_INPUT_CONTROL_LOCKED"],
 ])("a door that stays closed with %o is answered %i %s", async (data, status, messageCode) => {
   const denied = failure("ERROR_ACCESS_DENIED", "The door stays closed", data);
   vi.spyOn(first.commands, "openDoor").mockResolvedValueOnce(denied);

@@ -149,9 +149,10 @@ router.post(
       };
     }
     // A controller that didn't confirm is denied access too, and says nothing of a fire.
-    if ((data as { fireLock?: boolean } | undefined)?.fireLock)
+    const { fireLock, isByInput } = (data ?? {}) as { fireLock?: boolean; isByInput?: boolean };
+    if (fireLock)
       return {
-        key: "FIRE_MODE_CONTROL_LOCKED",
+        key: isByInput ? "FIRE_INPUT_CONTROL_LOCKED" : "FIRE_MODE_CONTROL_LOCKED",
         details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
         data,
       };

@@ -1,4 +1,3 @@
-import { lockedByFire } from "../core/fireModeLock.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
@@ -21,7 +20,7 @@ router.post(
     const manager = deviceManager(request);
     // The question before the end of a fire can stand open while that fire ends and another one begins.
     if (mode === "NORMAL" && updatedAt !== undefined && manager.isNewFire(updatedAt))
-      return lockedByFire("POST", "/mode");
+      return { key: "FIRE_MODE_SET_ERROR_NEW_FIRE", data: { fireLock: true } };
     const set = manager.setMode(mode);
     await manager.storeEvacuations();
     const answer = answerTo(

@@ -17,9 +17,9 @@ beforeAll(async () => {
   };
 }, 60_000);
 
-async function open(): Promise<Page> {
+async function open(beforeAnswer = async () => {}): Promise<Page> {
   const page = await pages.open("/device-management.html", { login: root });
-  page.on("dialog", (dialog) => dialog.accept());
+  page.on("dialog", (dialog) => beforeAnswer().then(() => dialog.accept()));
   await page.getByRole("radio", { name: "Controllers", exact: true }).check();
   return page;
 }
@@ -54,4 +54,32 @@ test("the bar tells of doors that don't follow, and locks those that the server 
   await end.click();
   await expect.poll(evacuated, { timeout: 10_000 }).toBe(0);
   await end.waitFor({ state: "hidden" });
+}, 120_000);
+
+test("whoever ends a fire reads of a new one, and which doors their own fire inputs hold open", async () => {
+  const gate = pages.site.controller(2);
+  const yard = pages.site.controller(4);
+  const browser = await pages.server.asRoot();
+  const lastAlarm = async () =>
+    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
+  const page = await open(async () => {
+    if (yard.status.evacuation) return;
+    const before = await lastAlarm();
+    yard.fire(true);
+    await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
+  });
+  await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
+  gate.fire(true);
+  const end = page.getByRole("button", { name: "Deactivate fire mode" });
+  await end.click();
+  await page.getByText("Fire mode goes on, for there is a new fire").waitFor();
+  await end.click();
+  const bar = page.getByText("Doors held open by their own fire input: 2");
+  await bar.waitFor();
+  expect(await page.getByRole("button", { name: "End the evacuation" }).isVisible()).toBe(false);
+  const row = page.locator("tr", { hasText: String(gate.serial) });
+  await row.getByRole("button", { name: "Open the door for entry" }).click();
+  await page.getByText("Its own fire input holds the door open, so it can't be controlled").waitFor();
+  for (const one of [gate, yard]) one.fire(false);
+  await bar.waitFor({ state: "hidden" });
 }, 120_000);

@@ -26,6 +26,8 @@ interface FireState {
   stillLocked?: number;
   /** How many doors are still open after it: the server has restarted, or they haven't heard of the end. */
   stillEvacuated?: number;
+  /** How many doors nobody but their own fire inputs holds open. */
+  heldByInputs?: number;
 }
 
 let mode: Mode = "NORMAL";
@@ -77,13 +79,18 @@ async function showMode(button: HTMLElement, isPoll = false): Promise<boolean> {
 }
 
 /** What has been said of the doors stays while the server says nothing. */
-function drawBar({ stillLocked = 0, stillEvacuated = 0 }: Partial<FireState>): void {
+function drawBar({ stillLocked = 0, stillEvacuated = 0, heldByInputs = 0 }: Partial<FireState>): void {
   lateDoors = stillLocked + stillEvacuated;
   document.body.classList.toggle("has-open-doors", stillEvacuated > 0);
+  document.body.classList.toggle("has-held-doors", heldByInputs > 0);
   const text = document.querySelector(".fire-bar span");
-  const { fireMode, fireModeBegins, evacuationLeft } = LANG_FILE.frame;
-  const words = stillEvacuated > 0 ? evacuationLeft : stillLocked > 0 ? fireModeBegins : fireMode;
-  const news = words.replace("_COUNT_", String(lateDoors));
+  const { frame } = LANG_FILE;
+  const words =
+    (stillEvacuated > 0 && frame.evacuationLeft) ||
+    (stillLocked > 0 && frame.fireModeBegins) ||
+    (heldByInputs > 0 && frame.heldByInputs) ||
+    frame.fireMode;
+  const news = words.replace("_COUNT_", String(lateDoors || heldByInputs));
   // Whoever listens to the page hears each text once.
   if (text && text.textContent !== news) text.textContent = news;
 }

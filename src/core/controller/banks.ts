@@ -75,7 +75,7 @@ export async function insist<T>(
 }
 
 /** Whether the controller says no, or the converter in its place: it can take exception to the bytes of a single cell. */
-function isRefusal({ data, status }: BasicResponse): boolean {
+export function isRefusal({ data, status }: BasicResponse): boolean {
   const packet = data instanceof VantelIncomingPacket ? data.getDataPacket() : (data as IncomingDataPack);
   const code = packet?.error?.code;
   return code === undefined

@@ -8,14 +8,14 @@ import type { MakeCardList, SyncOrigin } from "./cardWork.ts";
 import { ClearFlagsClass } from "./clearing.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import { Failures } from "./failures.ts";
-import { FireReason, type FireReport, isGoingIn } from "./fireEvents.ts";
+import { FireReason, type FireReport, isGoingIn, isOfInput } from "./fireEvents.ts";
 import type { FullWrite } from "./fullWrite.ts";
 import { invokeSyncIdentifiers } from "./fullWriteRequest.ts";
 import type { ControllerProcess } from "./fullWriteStages.ts";
 import { ScheduleSmartSyncStorageClass } from "./hours.ts";
 import type { EventStamp, JournalRecord } from "./journalEvents.ts";
 import { JournalState } from "./journalState.ts";
-import { KnownFires } from "./knownFires.ts";
+import { KnownFires, lastWord } from "./knownFires.ts";
 import { log } from "./log.ts";
 import { type Run, Runs } from "./longRun.ts";
 import { ControllerModes } from "./modes.ts";
@@ -93,6 +93,8 @@ export class Controller {
   fireOnPending = true;
   /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
+  /** The last command into evacuation has only opened its door, which locks again by itself. */
+  isHeldOpen = false;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;
   knownFires = new KnownFires();
@@ -135,7 +137,8 @@ export class Controller {
   /** Where it was when another device was found there. */
   takenAddress: number | null = null;
   private missedPolls = 0;
-  private readonly timers = new Set<NodeJS.Timeout>();
+  /** They end with it. */
+  readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,
@@ -159,6 +162,10 @@ export class Controller {
     this.info = firstInfo(this.props, info);
     this.fireReason = fireReport?.reason ?? FireReason.OFF_BY_COMMAND;
     this.modes.update({ fireMode: this.fireState === 1 });
+    if (fireReport?.isComplete) {
+      const wasFree = !this.isHeldByInput || this.isCommandedOpen;
+      this.knownFires = new KnownFires(lastWord(this.fireReason, fireReport.pastEnd), wasFree);
+    }
     this.journal = new JournalState(this, lastEvent, fireReport?.pastEnd ?? undefined);
     this.resources = {
       identifiersActionsList: new IdentifiersSmartSyncStorageClass(this, actions),
@@ -177,6 +184,22 @@ export class Controller {
   /** 1 while the controller reports evacuation. */
   get fireState(): 0 | 1 {
     return isGoingIn(this.fireReason) ? 1 : 0;
+  }
+
+  /** The reason as our tables get it. The record of a fire that nobody has been told of yet is read anew after a restart. */
+  get toldReason(): number {
+    return this.knownFires.late ? FireReason.OFF_BY_COMMAND : this.fireReason;
+  }
+
+  /** Its own fire input, or the heat, holds it in evacuation. */
+  get isHeldByInput(): boolean {
+    return isOfInput(this.fireReason);
+  }
+
+  /** The same while nobody else does, as far as it has told since it has heard of the end of the last fire. */
+  get isHeldAfterFire(): boolean {
+    const { fireOffPending, isCommandedOpen, isHeldByInput, knownFires, lastFireCmdStamp } = this;
+    return isHeldByInput && !isCommandedOpen && !fireOffPending && knownFires.until > lastFireCmdStamp;
   }
 
   /** The system has put it into evacuation, and nobody has ended that. */
@@ -277,9 +300,11 @@ export class Controller {
     return new BasicResponse(saved.status, saved.message);
   }
 
-  /** Somebody has switched it on. What happened while it was off is no alarm any more. */
+  /** Somebody has switched it on, or put it into the system. What happened before is no alarm any more. */
   forgetOldFires(): void {
     this.knownFires = new KnownFires();
+    const { FireReport } = this.services.models;
+    log.watch("FORGET_OLD_FIRES", FireReport.table.delete({ controllerId: this.props.id }));
   }
 
   /** One missed poll, or with `force` the loss of the line. */

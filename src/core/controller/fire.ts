@@ -33,28 +33,30 @@ export function getFireCommandKind(controller: Controller): FireCommandKind {
  * of a fire it has to acknowledge the command, whatever it has reported before.
  */
 export function isFireCommandDue(controller: Controller, isFire: boolean): boolean {
-  const { fireOffPending, fireOnPending, fireState, info, lastFireCmdStamp } = controller;
+  const { fireOffPending, fireOnPending, fireState, isHeldOpen, lastFireCmdStamp } = controller;
   const isPast = (ms: number) => timeDiff(Date.now(), lastFireCmdStamp, ms);
-  // The end waits for the passport: it is for this controller alone.
-  if (!isFire) return fireOffPending && info.flags !== undefined && isPast(FIRE_CMD_REPEAT_MS);
-  if (!fireOnPending && getFireCommandKind(controller) === "DOOR") return isPast(holdingTime(controller));
+  // The end is for this controller alone.
+  if (!isFire) return fireOffPending && isFound(controller) && isPast(FIRE_CMD_REPEAT_MS);
+  if (isHeldOpen) return isPast(holdingTime(controller));
   return (fireOnPending || fireState !== 1) && isPast(FIRE_CMD_REPEAT_MS);
 }
 
 /** Sends the command that is due, if one is. */
 export function syncFireModeTask(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { info, props } = controller;
+  const { props } = controller;
   return attempt(
     async () => {
       const isOn = Boolean(props.modes.fire);
       if (!isFireCommandDue(controller, isOn)) return ok("Fire mode sync: nothing to send");
+      // It may be about another fire, or another place on the bus.
+      if (controller.lastFireCmdStamp === 0) controller.isHeldOpen = false;
       controller.lastFireCmdStamp = Date.now();
       // It can be in evacuation although no answer comes.
       if (isOn) {
         controller.services.models.Evacuation.begin([props.device]);
         controller.evacuatedAddress = controller.lastAddress;
       }
-      return info.flags ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
+      return isFound(controller) ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
     },
     (error) => {
       const details = `CONTROLLER SERIAL: [${props.serial}], ${error}`;
@@ -79,7 +81,7 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
       "FIRE_MODE_INFO_VALUE",
       `  CONTROLER S/N: [${props.serial}] CURRENT MODE: [${controller.fireState}] SET MODE: [${isOn}] COMMAND: [${kind}]`,
     );
-  const sent = await command(kind, props.idOnBus, bus, isOn);
+  const sent = await (isOn ? evacuate(controller, kind, bus) : command(kind, props.idOnBus, bus, false));
   if (!isOk(sent)) {
     const details = `  S/N: [${props.serial}] STATUS: [${sent.status}]`;
     log.console(SUB_MODULE, "FIRE_MODE_ERROR_VALUE", details);
@@ -102,15 +104,25 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
 
 /**
  * Evacuates whoever sits where the controller was seen last. That can be another device, so that its answer counts for
- * nobody. Only one without fire mode refuses the command.
+ * nobody.
  */
 async function evacuateAddress(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { lastAddress } = controller;
   const kind = controller.getTypeCode() === VANTEL_NET_TYPE ? "MEMORY" : "MODE_CMD";
-  const sent = await command(kind, lastAddress, bus, true);
-  if (isRefused(sent)) return command("DOOR", lastAddress, bus, true);
-  if (!isOk(sent)) controller.missFireCommand();
+  const sent = await evacuate(controller, kind, bus);
+  if (!isOk(sent) && !isRefused(sent)) controller.missFireCommand();
   return sent;
+}
+
+/**
+ * Whoever refuses the command gets the door opened instead. It has no fire mode, or another one than expected, because two
+ * devices have just changed places.
+ */
+async function evacuate(controller: Controller, expected: FireCommandKind, bus: Bus): Promise<BasicResponse> {
+  const kind = controller.isHeldOpen ? "DOOR" : expected;
+  const sent = await command(kind, controller.lastAddress, bus, true);
+  const isOtherKind = kind !== "DOOR" && isRefused(sent);
+  controller.isHeldOpen = kind === "DOOR" || isOtherKind;
+  return isOtherKind ? command("DOOR", controller.lastAddress, bus, true) : sent;
 }
 
 async function command(
@@ -124,8 +136,15 @@ async function command(
   return setDoorState(address, header, 1, line);
 }
 
+/** Whether the controller is known to sit at its address, and not only to have sat there. */
+function isFound({ info, props }: Controller): boolean {
+  return info.flags !== undefined && props.idOnBus !== null;
+}
+
 /** It was there and said no. Everything else can be a lost answer. */
-function isRefused({ data, status }: BasicResponse): boolean {
+function isRefused(sent: BasicResponse): boolean {
+  const { data, status } = sent;
+  if (isOk(sent)) return false;
   return data instanceof VantelIncomingPacket ? answerOf(data).length > 0 : status === "ERROR_ACCESS_DENIED";
 }
 

@@ -8,6 +8,9 @@ import type { Controller } from "./types.ts";
 
 const FIRE_EVENT_MAX_AGE_MS = 60_000;
 
+/** A controller that has restarted tells within so many milliseconds that its fire input is still closed. */
+const SENSING_MS = 10_000;
+
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
 const FIRE_EVENT_REASON = [
   "Off by command",
@@ -28,18 +31,24 @@ const FIRE_EVENT_STATES = ["ON", "FIRE", "TEMP", "CMD"];
 const typesOfFires: readonly number[] = [EventType.EVENT_FIRE, EventType.EVENT_REBOOT];
 
 /** What a controller has told last of a fire, as it is stored. */
-export type FireReport = Pick<FireReportRow, "reason" | "pastEnd">;
+export interface FireReport extends Pick<FireReportRow, "reason" | "pastEnd"> {
+  /** Its whole journal had been looked through by then. */
+  isComplete: boolean;
+}
 
 interface FireEvent {
   flags?: number | null;
   /** On the controller's clock, as if that showed UTC. */
   time?: number | null;
+  /** Where it stands in the journal. */
+  addrInBank?: number;
 }
 
 /** A fire that a controller has noticed by itself, and when. */
 export interface HeardFire {
   alarm: FireAlarm;
   time: number;
+  addrInBank: number | undefined;
   /** Only its place in the journal says that it is a new one. By its time it is from long ago, or still to come. */
   isOddlyTimed: boolean;
 }
@@ -47,7 +56,7 @@ export interface HeardFire {
 /** People may be in danger: their doors wait neither for the database nor for anything else on the line. */
 export function lookForFires(controller: Controller, records: readonly JournalRecord[]): void {
   for (const record of records) {
-    if (record.type.code === EventType.EVENT_REBOOT) handleRestart(controller);
+    if (record.type.code === EventType.EVENT_REBOOT) handleRestart(controller, doorTimeOf(record));
     if (record.type.code === EventType.EVENT_FIRE) handleFireEvent(controller, fireEvent(record));
   }
 }
@@ -71,8 +80,8 @@ export function passOverFires(
  */
 export function forgetLostFire(controller: Controller): void {
   if (controller.isCommandedOpen) return;
-  controller.fireReason = FireReason.OFF_BY_COMMAND;
-  controller.modes.update({ fireMode: false });
+  controller.knownFires.wasClosed = isKnownClosed(controller);
+  leaveEvacuation(controller);
 }
 
 /** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
@@ -80,12 +89,16 @@ export function lookAheadForFires(controller: Controller, newest: readonly Journ
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
   if (last?.type.code !== EventType.EVENT_FIRE) return;
   const fire = newFire(controller, fireEvent(last));
-  if (fire) raise(controller, fire);
+  if (!fire) return;
+  const { knownFires } = controller;
+  const isSure = !fire.isOddlyTimed || knownFires.glimpsed === fire.time;
+  knownFires.glimpsed = fire.time;
+  if (isSure) raise(controller, fire);
 }
 
 /** All that the controller had written by then has been looked through. */
 export function endLookingForFires(controller: Controller, at: number): void {
-  const { knownFires } = controller;
+  const { journal, knownFires } = controller;
   const { late } = knownFires;
   // What lies ahead is from before the server's clock was set back.
   knownFires.until = Math.max(Math.min(knownFires.until, Date.now()), at);
@@ -97,6 +110,7 @@ export function endLookingForFires(controller: Controller, at: number): void {
   }
   knownFires.late = undefined;
   if (late) raise(controller, late);
+  journal.keepUp();
 }
 
 /** What the controllers have told last of a fire, by their ids. */
@@ -106,20 +120,20 @@ export async function readEvacuations(
 ): Promise<Map<number, FireReport>> {
   const reports = new Map<number, FireReport>();
   for (const { controllerId, ...report } of await FireReport.table.findAll({ controllerId: ids }))
-    reports.set(controllerId, report);
+    reports.set(controllerId, { ...report, isComplete: true });
   // Of those that have told nothing since there are reports, the events know.
   const others = ids.filter((id) => !reports.has(id));
   for (const [id, event] of await ControllerEvent.newestOf(others, [...typesOfFires])) {
     const isFire = event.type_num === EventType.EVENT_FIRE;
     const reason = isFire ? reasonOf(event).reason : FireReason.OFF_BY_COMMAND;
-    reports.set(id, { reason, pastEnd: null });
+    reports.set(id, { reason, pastEnd: null, isComplete: false });
   }
   return reports;
 }
 
 /**
  * Takes over what a controller reports of its evacuation. One that has begun without us puts the whole site into
- * fire mode, unless that was long ago.
+ * fire mode, unless the site knows of it already.
  */
 export function handleFireEvent(controller: Controller, event: FireEvent): void {
   const { knownFires } = controller;
@@ -136,26 +150,30 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   controller.fireReason = reason;
   controller.modes.update({ fireMode: isOn });
   if (!isOn) knownFires.late = undefined;
+  knownFires.wasClosed = false;
   if (!fire) return;
   // Of an older one the next records may tell the end.
-  if (fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS) knownFires.late ??= fire;
+  const isOld = fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS;
+  if (isOld || isFromBeforeLastEnd(controller, fire)) knownFires.late ??= fire;
   else raise(controller, fire);
 }
 
 function fireEvent(record: JournalRecord): FireEvent {
-  return { flags: record.flags, time: doorTimeOf(record) };
+  return { flags: record.flags, time: doorTimeOf(record), addrInBank: record.addrInBank };
 }
 
 /** What a record is worth an alarm for: nothing that we have commanded, that is long over or that was told before. */
 function newFire(controller: Controller, event: FireEvent): HeardFire | undefined {
   const { journal, knownFires, props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
-  const { time } = event;
-  if (!isGoingIn(event.flags) || reason === FireReason.ON_BY_COMMAND || !time) return undefined;
+  const { addrInBank, time } = event;
+  if (!isOfInput(reason) || !time || knownFires.wasClosed || isSensing(controller, time)) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
-  if (isOddlyTimed && (!knownFires.areComplete || journal.isDoubtful)) return undefined;
+  const isNext = knownFires.areComplete && !journal.isDoubtful;
+  if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;
   if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
-  return { alarm: { controllerId: props.id, serial: props.serial, reason, reasonName }, time, isOddlyTimed };
+  const alarm = { controllerId: props.id, serial: props.serial, reason, reasonName };
+  return { alarm, time, addrInBank, isOddlyTimed };
 }
 
 function reasonOf({ flags }: FireEvent) {
@@ -171,25 +189,59 @@ function isFresh(controller: Controller, event: FireEvent): boolean {
 }
 
 /** By the server's clock or by the controller's own. Once one of them was set, they differ until the next visits. */
-function ageOf({ props, time: clock }: Controller, { time }: FireEvent): number {
+function ageOf(controller: Controller, { time }: FireEvent): number {
   if (!time) return Number.NaN;
-  const age = Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time;
-  if (clock?.readAt === undefined) return age;
-  const ownAge = clock.stamp + performance.now() - clock.readAt - time;
+  const age = Date.now() + (controller.props.utcTimeZone.GMTOffset ?? 0) - time;
+  const ownAge = ownAgeOf(controller, time) ?? age;
   return Math.abs(ownAge) < Math.abs(age) ? ownAge : age;
 }
 
+function ownAgeOf({ time: clock }: Controller, time: number): number | undefined {
+  return clock?.readAt === undefined ? undefined : clock.stamp + performance.now() - clock.readAt - time;
+}
+
+/** Whoever has ended the last fire has ended this one, too, if it is over. */
+function isFromBeforeLastEnd(controller: Controller, { time }: HeardFire): boolean {
+  const { endedAt } = controller.services.models.Evacuation;
+  // The controller's clock is the one that nobody has set since, if its line was away.
+  const age = ownAgeOf(controller, time) ?? ageOf(controller, { time });
+  return endedAt !== undefined && age >= performance.now() - endedAt;
+}
+
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */
-function handleRestart(controller: Controller): void {
-  controller.fireReason = FireReason.OFF_BY_COMMAND;
-  controller.modes.update({ fireMode: false });
-  controller.knownFires.late = undefined;
+function handleRestart(controller: Controller, time = Number.NaN): void {
+  const { isCommandedOpen, knownFires } = controller;
+  // As long as nobody has ended a fire it has to be heard again: the other doors can have restarted, too.
+  const isClosed = !isCommandedOpen && (isKnownClosed(controller) || isSensing(controller, time));
+  knownFires.restartedAt = isClosed ? time : undefined;
+  knownFires.wasClosed = false;
+  leaveEvacuation(controller);
   controller.lastFireCmdStamp = 0;
   controller.fireOnPending = true;
 }
 
+function isKnownClosed({ isHeldByInput, knownFires: { late, wasClosed } }: Controller): boolean {
+  return wasClosed || (isHeldByInput && !late);
+}
+
+/** A fire input that is still closed after a restart is told of anew, but no new fire. */
+function isSensing({ knownFires: { restartedAt } }: Controller, time: number): boolean {
+  return restartedAt !== undefined && time - restartedAt <= SENSING_MS;
+}
+
+function leaveEvacuation(controller: Controller): void {
+  controller.fireReason = FireReason.OFF_BY_COMMAND;
+  controller.modes.update({ fireMode: false });
+  controller.knownFires.late = undefined;
+}
+
 export function isGoingIn(flags: number | null | undefined): boolean {
   return ((flags ?? 0) & 1) === 1;
+}
+
+/** Whether the fire input, or the heat, is the reason. */
+export function isOfInput(reason: number): boolean {
+  return isGoingIn(reason) && reason !== FireReason.ON_BY_COMMAND;
 }
 
 function nameOf({ device }: Controller["props"], time: number): string {

@@ -91,6 +91,13 @@ onBothEngines((database) => {
   const passport = () =>
     parseControllerInfo(Buffer.concat([Buffer.alloc(6), site.controller(DOOR).passport()])).data as Passport;
 
+  /** It is back at once, at the same address. */
+  function loseLine(): void {
+    controller.leaveBus();
+    Object.assign(controller.props, { idOnBus: DOOR });
+    controller.info = { ...controller.info, ...passport() };
+  }
+
   const registers = () => site.controller(DOOR).memory(0xd0, 0);
   const ring = () => site.controller(DOOR).memory(0xa0, 2);
   const writePointer = () => registers().readUInt16BE(8);
@@ -298,6 +305,7 @@ onBothEngines((database) => {
     beforeEach(async () => {
       await open();
       watch();
+      models.Evacuation.endedAt = undefined;
     });
 
     function watch(): void {
@@ -341,9 +349,7 @@ onBothEngines((database) => {
       ["isn't either once the controller has restarted", ["14 0000 at 12"], 0],
     ])("during which the line was lost %s", async (_, later, heard) => {
       await read();
-      controller.leaveBus();
-      Object.assign(controller.props, { idOnBus: DOOR });
-      controller.info = { ...controller.info, ...passport() };
+      loseLine();
       record("26 0303 at 11", ...later);
       vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
       await read();
@@ -352,19 +358,28 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(heard);
     });
 
-    test("at the end of a long journal is heard before the rest is read, and once", async () => {
-      record(...Array.from({ length: 400 }, () => "0C 0000 at 00"), "26 0303 at 11");
+    test.each([
+      [", and once", false, 7],
+      [", also when it began long ago", true, 30],
+    ])("at the end of a long journal is heard before the rest is read%s", async (_, isOld, limit) => {
+      if (isOld) {
+        await read();
+        vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
+        await restart();
+        watch();
+      }
+      record(...Array.from({ length: 500 }, () => "0C 0000 at 00"), "26 0303 at 11");
       let heardAfter = 0;
       const before = site.requests.length;
       controller.services.accessGate.eventTransmiter.on("AGW_FIRE_ALARM", () => {
         heardAfter = site.requests.length - before;
       });
       await read();
-      expect(heardAfter).toBeLessThan(7);
+      expect(heardAfter).toBeLessThan(limit);
       expect([controller.fireState, alarms, await journal()]).toMatchObject([
         1,
         { length: 1 },
-        { length: 401 },
+        { length: 501 },
       ]);
     });
 
@@ -380,6 +395,114 @@ onBothEngines((database) => {
       watch();
       await read();
       expect([controller.fireState, alarms]).toEqual([1, []]);
+    });
+
+    const [on, off, restarted] = ["26 0303", "26 0002", "14 0000"];
+
+    /** What the door tells while the server is away for ten minutes. Answers how many alarms it raises afterwards. */
+    async function tellLater(...records: string[]): Promise<number> {
+      record(...records);
+      vi.spyOn(Date, "now").mockReturnValue(Date.now() + 600_000);
+      await restart();
+      watch();
+      for (let reading = 0; reading < 4; reading++) await read();
+      return alarms.length;
+    }
+
+    test.each([
+      ["that has never told anything", [], [`${on} at 11`], 1],
+      ["that was out of evacuation", [`${on} at 01`, `${off} at 02`], [`${on} at 11`], 1],
+      ["that has restarted in it", [], [`${on} at 11`, `${restarted} at 12`, `${on} at 12`], 1],
+      ["that is out of it again", [], [`${on} at 11`, `${off} at 12`], 0],
+      ["that was in it before", [`${on} at 01`], [`${restarted} at 12`, `${on} at 12`], 0],
+      ["that was told of another one", ["26 0901 at 01"], [`${off} at 10`, `${on} at 11`], 1],
+    ])("that began while the server was away is heard at a door %s", async (_, known, news, heard) => {
+      record(...known);
+      await read();
+      await read();
+      expect(await tellLater(...news)).toBe(heard);
+      expect(await tellLater(), "after the next restart").toBe(0);
+    });
+
+    test.each([
+      ["of a door that the server knows is heard", true, 1],
+      ["of a new door isn't", false, 0],
+    ])("in a long journal %s, though the server restarts in the middle", async (_, isKnown, heard) => {
+      if (isKnown) await read();
+      record(`${on} at 01`, ...Array.from({ length: 400 }, () => "0C 0000 at 02"));
+      vi.spyOn(Date, "now").mockReturnValue(now + 600_000);
+      await restart();
+      site.fault("late", { times: 30, ms: 0 });
+      site.fault("broken");
+      await read();
+      expect((await journal()).length).toBeGreaterThan(200);
+      expect((await journal()).length).toBeLessThan(401);
+      expect(await tellLater()).toBe(heard);
+      expect(await journal()).toHaveLength(401);
+    });
+
+    test("that a door has told of before it was switched on, or put into the system, is no news", async () => {
+      await read();
+      await controller.switchState(0);
+      await controller.switchState(1);
+      expect(await tellLater(`${on} at 11`)).toBe(0);
+    });
+
+    test.each([
+      ["is over with the last one", 10_000, 0],
+      ["is a new one after that", 25_000, 1],
+    ])("that was over before its line was back %s", async (_, sinceEnd, heard) => {
+      await read();
+      models.Evacuation.end();
+      record(`${on} at 11`, `${off} at 16`);
+      vi.spyOn(Date, "now").mockReturnValue(now + 20_000);
+      const clock = performance.now();
+      vi.spyOn(performance, "now").mockReturnValue(clock + sinceEnd);
+      await read();
+      expect(alarms).toHaveLength(heard);
+    });
+
+    test("that was over before the server restarted is over with the last one, too", async () => {
+      await read();
+      const { Evacuation } = models;
+      Evacuation.end([controller.props.device]);
+      await Evacuation.store();
+      Evacuation.endedAt = undefined;
+      record(`${on} at 11`, `${off} at 16`);
+      vi.spyOn(Date, "now").mockReturnValue(now + 20_000);
+      await Evacuation.load();
+      await restart();
+      watch();
+      await read();
+      expect(alarms).toEqual([]);
+      Evacuation.acknowledgeEnd(controller.props.device);
+    });
+
+    test("isn't raised again by an input that is still closed when its door restarts", async () => {
+      site.controller(DOOR).fire(true);
+      await read();
+      for (let restarts = 0; restarts < 2; restarts++) {
+        await badgeAMinuteLater(1);
+        site.controller(DOOR).restart();
+        await read();
+        expect([alarms, controller.fireState]).toMatchObject([{ length: 1 }, 1]);
+      }
+      loseLine();
+      await badgeAMinuteLater(ring().length / 16);
+      site.controller(DOOR).restart();
+      await read();
+      expect(alarms).toHaveLength(1);
+      // Unless nobody has ended that fire: the other doors can have restarted, too.
+      models.Evacuation.begin([controller.props.device]);
+      await badgeAMinuteLater(1);
+      site.controller(DOOR).restart();
+      await read();
+      expect(alarms).toHaveLength(2);
+      await badgeAMinuteLater(1);
+      site.controller(DOOR).restart();
+      expect(await tellLater()).toBe(1);
+      models.Evacuation.end();
+      models.Evacuation.acknowledgeEnd(controller.props.device);
     });
 
     test("is heard after the clocks were set back, too", async () => {
@@ -440,9 +563,7 @@ onBothEngines((database) => {
     test("whose end the ring has lost, since the door went round it without us, is over", async () => {
       site.controller(DOOR).fire(true);
       await read();
-      controller.leaveBus();
-      Object.assign(controller.props, { idOnBus: DOOR });
-      controller.info = { ...controller.info, ...passport() };
+      loseLine();
       site.controller(DOOR).fire(false);
       await badgeAMinuteLater(ring().length / 16);
       await read();
@@ -469,7 +590,6 @@ onBothEngines((database) => {
     await read();
     // It has acknowledged the end, and told nothing since.
     controller.fireReason = FireReason.ON_BY_SENSOR;
-    record("0C 0000 at 12");
     await read();
     await restart();
     expect(controller.fireReason).toBe(FireReason.ON_BY_SENSOR);
@@ -555,6 +675,29 @@ onBothEngines((database) => {
       expect(reported.map(([, key]) => key)).toEqual(["EVENT_UNPACK_ERROR"]);
       expect(controller.info.readEventPointer).toBe(24);
     });
+  });
+
+  test("a record that the converter answers with an error is passed over after three of them, and no other one", async () => {
+    await open();
+    record(...Array.from({ length: 14 }, () => "0C 0000 at 10"));
+    site.controller(DOOR).fire(true);
+    site.controller(DOOR).spoiltRecords.add(5 * 8);
+    const reads = async () => {
+      await read();
+      return [(await journal()).length, controller.status, controller.fireState];
+    };
+    expect(await reads()).toEqual([5, "ONLINE", 0]);
+    const write = bus.line.write.bind(bus.line);
+    const silence = vi.spyOn(bus.line, "write").mockImplementation(async (...request) => {
+      const isPointer = readFrame(Buffer.from(request[0] as Uint8Array))?.payload?.[1] === 0xd0;
+      return isPointer ? write(...request) : { status: "ERROR_TIMEOUT", message: "No answer" };
+    });
+    for (let visit = 0; visit < 3; visit++) expect(await reads()).toEqual([5, "WAIT_REPAIR", 0]);
+    silence.mockRestore();
+    controller.setOnlineState();
+    expect(await reads()).toEqual([5, "ONLINE", 0]);
+    expect(await reads()).toEqual([14, "ONLINE", 1]);
+    expect(reported.map(([, , details]) => details)).toContainEqual(expect.stringContaining("record at 40"));
   });
 
   test("the holder of a card with a long number is known by the cell of the card", async () => {
@@ -644,7 +787,8 @@ onBothEngines((database) => {
       await read();
       record("0C 0000 at 13");
       await read();
-      expect(isOk(await clearMemoryKeepSettings()(controller, bus))).toBe(true);
+      controller.maintenance = clearMemoryKeepSettings(controller);
+      expect(isOk(await controller.maintenance(controller, bus))).toBe(true);
       await read();
       await read();
       expect(mismatches()).toEqual([]);

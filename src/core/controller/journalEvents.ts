@@ -47,8 +47,9 @@ export async function preapareAndPushEvents(
   controller.pendingKeyNumberEvent = waiting;
   controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;
-  // After a restart the waiting record is read once more.
-  controller.journal.store.add({ events, to: waiting?.addrInBank ?? to, isDoubtful, pastEnd });
+  // After a restart the waiting record is read once more, and so is a fire that nobody has been told of yet.
+  const place = controller.knownFires.late?.addrInBank ?? waiting?.addrInBank ?? to;
+  controller.journal.store.add({ events, to: place, isDoubtful, pastEnd });
 }
 
 /** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */

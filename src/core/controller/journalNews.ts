@@ -1,6 +1,7 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { cardLayoutOf } from "../cardLayout.ts";
 import { nowText } from "../helpers.ts";
+import { isRefusal } from "./banks.ts";
 import {
   countRecords,
   EVENT_SIZE,
@@ -164,10 +165,11 @@ async function hasLapped(controller: Controller, bus: Bus): Promise<BasicRespons
   return ok("The last record is compared", isOther);
 }
 
-function giveUp(controller: Controller, { message, status }: BasicResponse): false {
-  const details = ` STATUS: [${status}] SERIAL: [${controller.props.serial}]`;
+/** One whose record can't be read is there all the same, and is soon asked for it again. */
+function giveUp(controller: Controller, result: BasicResponse): false {
+  const details = ` STATUS: [${result.status}] SERIAL: [${controller.props.serial}]`;
   log.console(SUB_MODULE, "CONTROLLER_EVENT_READ_ERROR", details);
-  controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", message);
+  if (!isRefusal(result)) controller.setRepairState("CONTROLLER_EVENT_READ_ERROR", result.message);
   return false;
 }
 

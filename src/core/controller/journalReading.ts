@@ -1,9 +1,11 @@
 import { type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { toHexString } from "../helpers.ts";
 import { isEmptyEventRecord, parseEvent } from "../vantel_event_info.ts";
+import { isRefusal } from "./banks.ts";
 import { answerOf } from "./command.ts";
 import { EVENT_SIZE, EVENTS_BANK_NUM, type EventReadPlan } from "./eventRing.ts";
 import type { JournalRecord } from "./journalEvents.ts";
+import { reportLoss } from "./journalStore.ts";
 import { log } from "./log.ts";
 import { readMemory, SETTINGS_BLOCK } from "./memory.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -13,6 +15,9 @@ const SUB_MODULE = "READ_EVENTS";
 /** Records that one command reads. Older controllers hand out fewer. */
 const EVENTS_MAX_READ = 12;
 const EVENTS_MAX_READ_OLD = 6;
+
+/** How often the converter answers a record with an error until that is passed over, for the sake of all behind it. */
+const MOST_REFUSALS = 3;
 
 /** Bytes that are read before they are stored: a line that fails now and then must not lose a whole journal's work. */
 const PORTION = 20 * EVENTS_MAX_READ * EVENT_SIZE;
@@ -36,16 +41,30 @@ export async function controllerReadEvents(
   if (!first) return failure("ERROR_NOT_READY", "Diff 0, nothing to sync");
   const { from, to, isTail } = first;
   const { props, info } = controller;
-  const chunk = (controller.isActMode() ? EVENTS_MAX_READ : EVENTS_MAX_READ_OLD) * EVENT_SIZE;
-  const end = Math.min(to, from + PORTION);
+  let chunk = (controller.isActMode() ? EVENTS_MAX_READ : EVENTS_MAX_READ_OLD) * EVENT_SIZE;
+  let end = Math.min(to, from + PORTION);
   const eventList: JournalRecord[] = [];
   let emptyQty = 0;
   let skippedQty = 0;
   let address = from;
   while (address < end) {
-    const place = [SETTINGS_BLOCK, EVENTS_BANK_NUM, address, Math.min(end - address, chunk)] as const;
+    const size = Math.min(end - address, chunk);
+    const place = [SETTINGS_BLOCK, EVENTS_BANK_NUM, address, size] as const;
     const read = await readMemory(props.idOnBus, header, ...place, line);
+    if (isRefusal(read)) {
+      if (size > EVENT_SIZE) {
+        // One of them can't be read. Those before it come home first.
+        chunk = EVENT_SIZE;
+        end = address + size;
+        continue;
+      }
+      if (address > from) break;
+      if (!isGivenUp(controller, address)) return read as BasicResponse<never>;
+      address += EVENT_SIZE;
+      break;
+    }
     if (!isOk(read)) return read as BasicResponse<never>;
+    controller.journal.refusals.delete(address);
     // A controller can return less than asked: the next command goes on there.
     const records = answerOf(read.data);
     if (records.length === 0) {
@@ -56,7 +75,9 @@ export async function controllerReadEvents(
 
     const emptyHere = decode(controller, records, address, eventList);
     emptyQty += emptyHere;
-    const isCleared = isTail && address === from && emptyHere * EVENT_SIZE === records.length;
+    // A single one can hold garbage.
+    const isEmpty = emptyHere > 1 && emptyHere * EVENT_SIZE === records.length;
+    const isCleared = isTail && address === from && isEmpty;
     address += records.length;
     if (!isCleared) continue;
     // A ring that has wrapped is full up to its end, so our pointer is from before a clear.
@@ -66,6 +87,17 @@ export async function controllerReadEvents(
   const area = (info.memorySizeBits ?? 0) * EVENT_SIZE;
   const lastReadAddress = address % area;
   return ok("Pull event successfully", { eventList, lastReadAddress, emptyQty, skippedQty });
+}
+
+/** Notes one more error. By the next visit the record may be readable again. */
+function isGivenUp(controller: Controller, address: number): boolean {
+  const { refusals } = controller.journal;
+  const quantity = (refusals.get(address) ?? 0) + 1;
+  refusals.set(address, quantity);
+  if (quantity < MOST_REFUSALS) return false;
+  refusals.delete(address);
+  reportLoss(controller, `The record at ${address} can't be read`);
+  return true;
 }
 
 /** Adds the records to the list, and answers how many are empty. */

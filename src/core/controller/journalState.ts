@@ -2,6 +2,7 @@ import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { KnownEvent } from "./eventRing.ts";
 import type { ReadRecords } from "./journalEvents.ts";
 import { JournalStore } from "./journalStore.ts";
+import { lastWord } from "./knownFires.ts";
 import type { Controller } from "./types.ts";
 
 /** How far the journal of a controller is read. Our tables follow when they can. */
@@ -26,6 +27,8 @@ export class JournalState {
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
+  /** How often in a row the converter has answered a record with an error, by its place. */
+  readonly refusals = new Map<number, number>();
   /** The cards that were presented last, by their cells: soon these can hold others. */
   readonly presented = new Map<string, string>();
   readonly store: JournalStore;
@@ -53,6 +56,16 @@ export class JournalState {
     this.pastEnd = this.next;
     this.isLapped = true;
     this.wasAway = true;
+  }
+
+  /** Has our tables follow what was found out without new records: that there are none, or that a fire has been told of. */
+  keepUp(): void {
+    const { info, knownFires, pendingKeyNumberEvent, toldReason } = this.controller;
+    const { next, pastEnd } = this;
+    // Until the first record is read, a read-back can still bring all that is older.
+    const to = info.readEventPointer === undefined ? undefined : (pendingKeyNumberEvent?.addrInBank ?? next);
+    const isKept = to === info.readEventPointer && knownFires.stored === lastWord(toldReason, pastEnd);
+    if (!isKept && !this.store.isBusy) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */

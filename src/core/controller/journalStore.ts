@@ -6,6 +6,7 @@ import type { IncomingEvent } from "../accessGatewayClass.ts";
 import { isPassage } from "../eventTypes.ts";
 import type { ControllerEvent } from "../vantel_event_info.ts";
 import { isSameEvent } from "./eventRing.ts";
+import { lastWord } from "./knownFires.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 import { withWholeNumbers } from "./wholeNumbers.ts";
@@ -27,8 +28,8 @@ export interface PreparedEvent extends IncomingEvent {
 /** Events that were read together. */
 interface JournalPart {
   events: PreparedEvent[];
-  /** Where the journal goes on behind them. */
-  to: number;
+  /** Where the journal goes on behind them; none as long as nothing was read. */
+  to: number | undefined;
   /** Some of them may be stored already. */
   isDoubtful: boolean;
   /** Where the past of a read-back ends that goes on behind them. */
@@ -56,12 +57,14 @@ export class JournalStore {
   private readonly waiting: JournalPart[] = [];
   /** Access events of the first part that the last attempt has got as far as to store. */
   private kept: IncomingEvent[] = [];
-  /** What our tables have from us about its last fire. */
-  private storedReport: string | undefined;
   private isStopped = false;
   private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly controller: Controller) {}
+
+  get isBusy(): boolean {
+    return this.waiting.length > 0;
+  }
 
   add(part: JournalPart): void {
     const [first, ...others] = this.waiting;
@@ -178,14 +181,15 @@ export class JournalStore {
     events: readonly PreparedEvent[],
     { isDoubtful, pastEnd, to }: JournalPart,
   ): Promise<BasicResponse> {
-    const { fireReason, info, props, services } = this.controller;
+    const { info, knownFires, props, services, toldReason } = this.controller;
     const { accessGate, models } = services;
-    const report = `${fireReason} ${pastEnd}`;
+    const word = knownFires.areHeard ? lastWord(toldReason, pastEnd) : undefined;
     const stored = await attempt(() =>
       models.connection.transaction(async () => {
         unwrap(await models.ControllerEvent.pushBatch(events.map(rowOf)));
-        unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
-        if (report !== this.storedReport) await models.FireReport.replace(props.id, fireReason, pastEnd);
+        if (to !== undefined)
+          unwrap(await models.Controller.setReadEventPointer(props.id, to, info.readEventPointer ?? null));
+        if (word !== knownFires.stored) await models.FireReport.replace(props.id, toldReason, pastEnd);
         const aboutDoor = events.filter(({ type }) => isPassage(type.code));
         const news = isDoubtful ? await accessGate.unrecorded(aboutDoor) : aboutDoor;
         this.kept = await accessGate.keep(await withWholeNumbers(this.controller, news));
@@ -193,7 +197,7 @@ export class JournalStore {
       }),
     );
     if (!isOk(stored)) return stored;
-    this.storedReport = report;
+    knownFires.stored = word;
     props.eventQty += events.length;
     return stored;
   }

@@ -8,4 +8,27 @@ export class KnownFires {
   areComplete = false;
   /** One that we have heard of late. It raises the alarm unless the journal goes on to tell of the end. */
   late: HeardFire | undefined;
+  /** When the fire began that the newest records tell of, read ahead of the rest. An old one has to be read twice. */
+  glimpsed: number | undefined;
+  /** The fire input was closed, and we knew it, when the ring went round without us. */
+  wasClosed = false;
+  /** When the controller restarted, by its own clock, if we knew that its fire input was closed. */
+  restartedAt: number | undefined;
+
+  constructor(
+    /** The last word on fires that our tables have. None of a new controller, until we have looked through its past. */
+    public stored?: string,
+    /** Its fire input was open before the server restarted, or nobody had ended that fire. A closed one is news, however old. */
+    readonly wasFree = false,
+  ) {}
+
+  /** Whether we have ever got to the end of its journal. What a new controller tells before is of its past. */
+  get areHeard(): boolean {
+    return this.areComplete || this.stored !== undefined;
+  }
+}
+
+/** To be compared with what is stored. */
+export function lastWord(reason: number, pastEnd: number | null | undefined): string {
+  return `${reason} ${pastEnd ?? "-"}`;
 }

@@ -169,6 +169,16 @@ onBothEngines((database) => {
       models.Evacuation.end();
     });
 
+    test("doesn't hand on the end of an earlier fire to who is open at the address of a dead one", async () => {
+      for (const serial of ["1", "2"]) await store(serial);
+      await manager.sync();
+      models.Evacuation.end([find(1).props.device]);
+      models.Evacuation.begin([find(2).props.device]);
+      await manager.syncControllerListByScan([at(find(1).evacuatedAddress ?? 0, 2)]);
+      expect(find(2)).toMatchObject({ isCommandedOpen: true, fireOffPending: false });
+      models.Evacuation.end();
+    });
+
     test("gives one address to one controller, before it waits for anything", async () => {
       for (const serial of ["1", "2", "3"]) await store(serial);
       await manager.sync();

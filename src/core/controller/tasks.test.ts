@@ -35,6 +35,14 @@ const endFire = ({ props }: Controller) => models.Evacuation.end([props.device])
 
 const busOf = (line: ReturnType<typeof lineAnswering>) => ({ header: HEADER_BYTE, line });
 
+/** What goes to a controller when its fire mode is seen to after so many milliseconds. */
+async function sentAfter(ms: number, controller: Controller, line: ReturnType<typeof lineAnswering>) {
+  vi.setSystemTime(Date.now() + ms);
+  const before = line.requests.length;
+  await syncFireModeTask(controller, busOf(line));
+  return line.requests.slice(before).map(({ payload }) => payload.toString("hex"));
+}
+
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ["Date"] });
   vi.spyOn(console, "log").mockImplementation(() => {});
@@ -58,25 +66,28 @@ describe("fire mode", () => {
   test("the command repeats until the controller confirms it, and ends once", async () => {
     const controller = controllerOf("W-2T Net");
     const line = lineAnswering(DONE);
-    const sentAfter = async (ms: number) => {
-      vi.setSystemTime(Date.now() + ms);
-      const before = line.requests.length;
-      await syncFireModeTask(controller, busOf(line));
-      return line.requests.slice(before).map(({ payload }) => payload.toString("hex"));
-    };
     await controller.props.updateModes({ fireMode: true });
-    expect(await sentAfter(0)).toEqual(["01010101"]);
-    expect(await sentAfter(7199)).toEqual([]);
-    expect(await sentAfter(1)).toEqual(["01010101"]);
+    expect(await sentAfter(0, controller, line)).toEqual(["01010101"]);
+    expect(await sentAfter(7199, controller, line)).toEqual([]);
+    expect(await sentAfter(1, controller, line)).toEqual(["01010101"]);
     handleFireEvent(controller, { flags: 0x0901, time: Date.now() + 3 * HOUR });
-    expect(await sentAfter(60_000)).toEqual([]);
+    expect(await sentAfter(60_000, controller, line)).toEqual([]);
 
     await controller.props.updateModes({ fireMode: false });
-    expect(await sentAfter(60_000)).toEqual([]);
+    expect(await sentAfter(60_000, controller, line)).toEqual([]);
     endFire(controller);
     controller.lastFireCmdStamp = 0;
-    expect(await sentAfter(0)).toEqual(["00000000"]);
-    expect(await sentAfter(60_000)).toEqual([]);
+    expect(await sentAfter(0, controller, line)).toEqual(["00000000"]);
+    expect(await sentAfter(60_000, controller, line)).toEqual([]);
+  });
+
+  test("a door without fire mode is held open, also one that misses polls meanwhile", async () => {
+    const controller = controllerOf("Solvo-II Net", false);
+    const line = lineAnswering(DONE);
+    await controller.props.updateModes({ fireMode: true });
+    expect(await sentAfter(0, controller, line)).toEqual(["0100"]);
+    controller.setOfflineState();
+    expect(await sentAfter(1500, controller, line)).toEqual(["0100"]);
   });
 
   test("a refused command is repeated after its time, and shown as an error", async () => {

@@ -12,6 +12,9 @@ const HURRIED_ANSWER = 300;
 /** How often a request goes out again as soon as its answer is overdue, before somebody slow is waited for. */
 const QUICK_TRIES = 2;
 
+/** In milliseconds. When a cable burns, many fall silent together, and the others can't wait for each of them. */
+const FALL = 15_000;
+
 export const whoAreYou = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 
 /**
@@ -24,6 +27,8 @@ export class Connection implements Line {
   /** How many requests have gone out. */
   sent = 0;
   private isOver = false;
+  /** When a controller fell silent last, or could have. */
+  private silentAt = Number.NEGATIVE_INFINITY;
   readonly answerTime = new AnswerTime();
 
   constructor(
@@ -51,10 +56,15 @@ export class Connection implements Line {
   }
 
   /** For commands that can't wait for controllers that may not be there. A slow answer makes nobody silent. */
-  hurry(wait = HURRIED_ANSWER): Line {
+  hurry(wait = Math.min(HURRIED_ANSWER, this.answerTime.limit)): Line {
     const write: Line["write"] = (data, withResponse, _, findReply) =>
       this.send([data, withResponse, wait, findReply], () => {});
     return { connState: this.connState, props: this.props, write };
+  }
+
+  /** In a fire any cable can burn, and doors that have to be held open can't wait until that shows. */
+  expectSilence(): void {
+    this.silentAt = performance.now();
   }
 
   /** Also ends it while the client stays open, because another object goes on with it. */
@@ -70,29 +80,44 @@ export class Connection implements Line {
     if (this.isOver) return { status: "ERROR_WRITE_FAULT", message: "Connection set close by host." };
     this.sent++;
     const address = typeof request[0] === "string" ? 0 : (addressOf(request[0]) ?? 0);
-    const reply = await this.insist(request, this.silence.has(address) ? 0 : QUICK_TRIES);
+    const reply = await this.insist(request, address);
     const [, , , isFrame] = request;
     this.hasAnswered ||= isFrame !== undefined && !isUnanswered(reply);
     if (!address) return reply;
     if (!isUnanswered(reply)) this.silence.hear(address);
-    else if (!this.isOver && !isUnanswered(await this.client.write(whoAreYou))) onSilence(address);
+    else if (!this.isOver && (await this.isThere())) {
+      if (!this.silence.has(address)) this.expectSilence();
+      onSilence(address);
+    }
     return reply;
   }
 
   /** Any answer on a bus may get lost. That costs little more than the time which answers take there. */
-  private async insist(request: Request, quickTries: number): Promise<WriteResult> {
+  private async insist(request: Request, address: number): Promise<WriteResult> {
     const [data, withResponse, timeout, findReply] = request;
     const isPlain = findReply !== undefined && timeout === undefined;
     const begin = performance.now();
-    if (isPlain && typeof data !== "string" && isRepeatable(data))
-      for (let tries = 0; tries < quickTries; tries++) {
-        const reply = await this.client.write(data, withResponse, this.answerTime.limit, findReply);
-        if (!isUnanswered(reply)) this.answerTime.learn(performance.now() - begin);
-        if (!isLost(reply) || this.isOver) return reply;
-      }
-    const reply = await this.client.write(...request);
-    if (isPlain && !isUnanswered(reply)) this.answerTime.learn(performance.now() - begin);
-    return reply;
+    const ask = async (patience = timeout) => {
+      const reply = await this.client.write(data, withResponse, patience, findReply);
+      if (isPlain && !isUnanswered(reply)) this.answerTime.learn(performance.now() - begin);
+      return reply;
+    };
+    if (!isPlain || typeof data === "string" || !isRepeatable(data)) return ask();
+
+    const areOthersGone = address > 0 && begin - this.silentAt < FALL;
+    const quickTries = this.silence.has(address) ? 0 : QUICK_TRIES;
+    for (let tries = areOthersGone ? 1 : 0; tries < quickTries; tries++) {
+      const reply = await ask(this.answerTime.limit);
+      if (!isLost(reply) || this.isOver) return reply;
+    }
+    // On a line that has become slow the converter is late, too.
+    const isGone = areOthersGone && (await this.isThere(this.answerTime.limit));
+    return ask(isGone ? this.answerTime.limit : undefined);
+  }
+
+  /** Whether the converter itself answers. */
+  private async isThere(patience?: number): Promise<boolean> {
+    return !isUnanswered(await this.client.write(whoAreYou, true, patience));
   }
 }
 

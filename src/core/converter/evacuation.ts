@@ -11,21 +11,30 @@ export function isToBeOpen({ internalMode }: ConvertorClass, { isCommandedOpen }
   return internalMode === ConverteMode.FIRE || isCommandedOpen;
 }
 
+/** Whether doors of this bus have to stand open. Then nobody else may hold up the line for long. */
+export function isEvacuating(converter: ConvertorClass): boolean {
+  if (converter.internalMode === ConverteMode.FIRE) return true;
+  return [...converter.controllersManager.listMap.values()].some((one) => one.isCommandedOpen);
+}
+
 /**
- * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, then those that
- * have missed a command, and then the one whose last command is the oldest.
+ * The door that has to hear next of a fire, or of its end. Those that have heard nothing yet come first, and then the one
+ * whose last command is the oldest. Whoever has missed a request may be gone, and must not hold up the others.
  */
 export function nextToTell(converter: ConvertorClass): Controller | undefined {
   const { controllersManager, internalMode, services, silence } = converter;
   // This is asked between any two exchanges.
   if (internalMode !== ConverteMode.FIRE && services.models.Evacuation.isEmpty) return undefined;
   let next: Controller | undefined;
+  const missesOf = ({ lastAddress, missedFireCmds }: Controller) =>
+    missedFireCmds + silence.missesOf(lastAddress);
   for (const controller of controllersManager.listMap.values()) {
-    const { lastAddress, missedFireCmds } = controller;
+    const { lastAddress, lastFireCmdStamp, missedFireCmds } = controller;
     if (missedFireCmds >= QUICK_COMMANDS || !lastAddress || silence.has(lastAddress)) continue;
     const isOpen = isToBeOpen(converter, controller);
     if (!isTold(controller, isOpen) || !isFireCommandDue(controller, isOpen)) continue;
-    if (!next || waitsLonger(controller, next)) next = controller;
+    const order = next && (missesOf(controller) - missesOf(next) || lastFireCmdStamp - next.lastFireCmdStamp);
+    if (order === undefined || order < 0) next = controller;
   }
   return next;
 }
@@ -44,9 +53,4 @@ export function isLineAwaited({ controllersManager, internalMode }: ConvertorCla
  */
 function isTold({ isCommandedOpen, props }: Controller, isFire: boolean): boolean {
   return !isFire || (props.inSystem ? props.state === ControllerStates.ACTIVE : isCommandedOpen);
-}
-
-function waitsLonger(one: Controller, other: Controller): boolean {
-  if (one.lastFireCmdStamp !== other.lastFireCmdStamp) return one.lastFireCmdStamp < other.lastFireCmdStamp;
-  return one.missedFireCmds < other.missedFireCmds;
 }

@@ -41,14 +41,15 @@ export const laps: Readonly<Record<LapStep, Lap>> = {
   SYNC_CONTROLLER_GENERIC_INFO: { visit: syncGenericInfo, end: "CONTROLLER_SYNC_GENERIC_INFO_END" },
 };
 
-/** Tells a controller what it has missed of a fire. It has just answered, so it can take its time. */
+/** Tells a controller what it has missed of a fire. One that has just answered can take its time. */
 export async function remindOfFire(
   converter: ConvertorClass,
   controller: Controller,
   bus: Bus,
 ): Promise<void> {
-  if (controller.status === "ONLINE" && isFireCommandDue(controller, isToBeOpen(converter, controller)))
-    await syncFireMode(converter, controller, bus);
+  const hasAnswered = converter.silence.missesOf(controller.lastAddress) === 0;
+  const isDue = isFireCommandDue(controller, isToBeOpen(converter, controller));
+  if (controller.status === "ONLINE" && hasAnswered && isDue) await syncFireMode(converter, controller, bus);
 }
 
 /** One that has just come to the bus shows its clock first: without it nobody knows how old its records are. */

@@ -8,13 +8,13 @@ import { HEADER_BYTE } from "../vantelProtocol.ts";
 import { BusScan } from "./busScan.ts";
 import { unknownController } from "./commands.ts";
 import type { Connection } from "./connection.ts";
-import { nextToTell } from "./evacuation.ts";
+import { isEvacuating, nextToTell } from "./evacuation.ts";
 import { getControllerInfoOrign } from "./information.ts";
 import { type LapStep, laps, remindOfFire, syncFireMode, type Turn } from "./laps.ts";
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
-import { controllersToWrite, write } from "./writings.ts";
+import { controllersToWrite, hasLostCards, write } from "./writings.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -31,6 +31,9 @@ const LONGEST_HOLD = 100;
 
 /** More than one, so that a badge at one of sixty doors is known within three seconds, most of the time. */
 const VISITS_A_TICK = 1.25;
+
+/** In milliseconds. Whoever asks a silent controller waits for seconds, and asks the next one so much later. */
+const PAUSE = 10_000;
 
 type TimeLeft = () => number;
 
@@ -162,6 +165,7 @@ export class Polling {
     if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
     this.connection.hasAnswered ||= modeCheck.isAnswered;
+    if (modeCheck.isAnswered) this.converter.toldSerial = modeCheck.serial;
     queue.refuse(() => modeCheck.refusal);
     return isRight;
   }
@@ -186,10 +190,12 @@ export class Polling {
     if (await this.scan.goOn((run) => this.lend(run))) this.scan = undefined;
   }
 
-  /** Finds out whether the silent controllers are back. */
+  /** Finds out whether the silent controllers are back. In a fire that is urgent, and none is waited for. */
   private async askSilent(): Promise<void> {
     const { silence } = this.converter;
-    for (let address = silence.next(); address !== undefined; address = silence.next()) {
+    const timeLeft = countdown(LONGEST_VISIT);
+    const next = () => silence.next(isEvacuating(this.converter) ? 0 : PAUSE);
+    for (let address = next(); address !== undefined && timeLeft() > 0; address = next()) {
       await this.nextTurn();
       await this.ask(address);
     }
@@ -198,23 +204,29 @@ export class Polling {
   /** A controller can start later than its converter: then no scan has found it yet, and none begins soon. */
   private async askMissing(): Promise<void> {
     const { controllersManager, silence } = this.converter;
-    for (const { lastAddress, props } of [...controllersManager.listMap.values()]) {
-      const isMissing = props.inSystem && props.state === ControllerStates.ACTIVE && props.idOnBus === null;
-      if (!isMissing || !lastAddress || this.scan || silence.has(lastAddress)) continue;
+    const isMissing = ({ props }: Controller) =>
+      props.inSystem && props.state === ControllerStates.ACTIVE && props.idOnBus === null;
+    // Of two that have changed places the first answer finds one, and the second the other.
+    const missing = [...controllersManager.listMap.values()].filter(isMissing);
+    for (const address of missing.map(({ lastAddress }) => lastAddress)) {
+      if (!address || this.scan || silence.has(address)) continue;
       await this.nextTurn();
-      await this.ask(lastAddress);
+      await this.ask(address);
     }
   }
 
   /** In a fire it is told at the same time. */
   private async ask(idOnBus: number): Promise<void> {
     const { connection, converter } = this;
-    const { controllersManager, internalMode, silence } = converter;
+    const { controllersManager, silence } = converter;
     const controller = [...controllersManager.listMap.values()].find((one) => one.lastAddress === idOnBus);
-    const isFire = internalMode === "FIRE";
+    const isFire = isEvacuating(converter);
     // Meanwhile others have to be held open.
     const bus = isFire ? { ...this.bus, line: connection.hurry(2 * connection.answerTime.limit) } : this.bus;
+    const { sent } = connection;
     if (controller && isFire) await syncFireMode(converter, controller, bus);
+    // It hasn't answered the command, and would cost the others as much time again.
+    if (connection.sent > sent && silence.has(idOnBus)) return silence.miss(idOnBus);
     const passport = await getControllerInfoOrign(bus, idOnBus);
     if (isOk(passport))
       log.watch(SUB_MODULE, controllersManager.syncControllerListByScan([{ idOnBus, passport }]));
@@ -253,18 +265,24 @@ export class Polling {
       const visit = countdown(LONGEST_VISIT);
       const share = () => Math.min(visit(), timeLeft() - reserved);
       this.lastWritten = controller;
+      const { sent } = this.connection;
       await write(converter, controller, this.takeTurn(share)).catch((error) => log.fault(SUB_MODULE, error));
+      // A card that somebody takes away meanwhile doesn't wait for the end of the round.
+      if (this.connection.sent > sent && hasLostCards(converter)) return true;
     }
     return waiting.length > 0;
   }
 
   /** Visits the controllers one by one. */
   private async lap(step: LapStep): Promise<void> {
-    const { controllersManager, internalMode, scheduler, silence } = this.converter;
+    const { controllersManager, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
     let isWholeBus = !scheduler.isPatient;
-    // In a fire a missed answer puts nobody aside.
-    if (internalMode === "FIRE") for (const one of controllersManager.listMap.values()) one.endRepair();
+    if (isEvacuating(this.converter)) {
+      this.connection.expectSilence();
+      // A missed answer puts nobody aside.
+      for (const one of controllersManager.listMap.values()) one.endRepair();
+    }
     while (true) {
       await this.nextTurn();
       const controller = controllersManager.getNextActiveController(isWholeBus);

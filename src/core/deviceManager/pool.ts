@@ -5,9 +5,8 @@ import {
   type ControllerManager,
   FireReason,
 } from "../controllerClass.ts";
-import type { ConvertorClass } from "../converterClass.ts";
+import { type ConvertorClass, isSameNumber } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
-import { isSameNumber } from "./number.ts";
 
 /** What is known of a converter now. Its line can hold a key, which must not leave the server. */
 export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];
@@ -34,10 +33,7 @@ export class ConverterPool {
    * that are switched off don't count.
    */
   get stillEvacuated(): number {
-    const controllers = [...this.workList.values()]
-      .filter(({ props }) => props.state === "ACTIVE")
-      .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
-      .filter(({ isEvacuated, props }) => isEvacuated && props.state !== "DISACTIVE");
+    const controllers = this.switchedOn.filter(({ isEvacuated }) => isEvacuated);
     // One that hangs on another bus by now is listed there, too.
     const doors = [...new Map(controllers.map((one) => [one.props.device, one])).values()];
     // The others have begun by themselves, and as long as their fire inputs are closed nobody else can lock them.
@@ -46,6 +42,18 @@ export class ConverterPool {
     );
     // Commanded as well, they don't tell when their inputs open. Where there are no others, that has to be ended, too.
     return commanded.length || doors.length;
+  }
+
+  /** How many doors only their own fire inputs hold open. */
+  get heldByInputs(): number {
+    return this.switchedOn.filter(({ isHeldAfterFire }) => isHeldAfterFire).length;
+  }
+
+  private get switchedOn(): Controller[] {
+    return [...this.workList.values()]
+      .filter(({ props }) => props.state === "ACTIVE")
+      .flatMap(({ controllersManager }) => [...controllersManager.listMap.values()])
+      .filter(({ props }) => props.state !== "DISACTIVE");
   }
 
   /** Finds a converter by the number that the device itself tells. */
