@@ -14,8 +14,8 @@ const {
   megabytes = 0,
 } = JSON.parse(process.argv[2]);
 
-/** Small items take the longest to read. */
-const body = megabytes && `[${"0,".repeat((megabytes * 1024 * 1024) / 2 - 1)}0]`;
+/** Numbers take longer to read than texts. */
+const body = megabytes && `[${"12345678,".repeat((megabytes * 1024 * 1024) / 9 - 1)}0]`;
 const head = [
   `${body ? "POST" : "GET"} ${path} HTTP/1.1`,
   "Host: site",
