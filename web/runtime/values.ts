@@ -6,19 +6,27 @@
 const VALUES =
   "[inputmode=decimal], [inputmode=numeric], [type=number], .flatpickr-input, .schedule-own input";
 
-/** Where the focus has come since the pointer went down. */
+/** Where the focus has come, until something is clicked or typed there. */
 let entered: EventTarget | null;
 
 export function startSelectingValues(): void {
-  document.addEventListener("pointerdown", () => (entered = null), { capture: true });
   document.addEventListener("focusin", ({ target }) => {
     entered = target;
     if (isValue(target)) target.select();
   });
-  // The browser has set the caret after the focus. Whoever has drawn the pointer over a part wants that part.
+  document.addEventListener("input", () => (entered = null));
+  // A value that had the focus before is selected already, and stays so.
+  document.addEventListener("mousedown", (event) => {
+    if (event.target !== entered || event.target !== document.activeElement || !isValue(entered)) return;
+    event.preventDefault();
+    entered = null;
+  });
+  // Where the focus comes with a click, the browser sets the caret after it. Whoever has drawn the pointer over a part wants
+  // that part.
   document.addEventListener("click", ({ target }) => {
-    if (target === entered && isValue(target) && target.selectionStart === target.selectionEnd)
-      target.select();
+    if (target !== entered) return;
+    entered = null;
+    if (isValue(target) && target.selectionStart === target.selectionEnd) target.select();
   });
 }
 
