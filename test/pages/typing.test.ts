@@ -248,6 +248,22 @@ test("Escape closes the window of a field, and leaves the dialog with what was t
   expect(await field("Valid to").inputValue()).toBe("05/03/2999 18:00");
 });
 
+test("whoever has looked something up in another window types on", async () => {
+  page = await pages.open("/identifiers-management.html", { login: root });
+  await click("Add a card");
+  await act("Valid to", "type 05/03/");
+  // Without that each page of the browser believes that it has the focus.
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  const other = await page.context().newPage();
+  await other.bringToFront();
+  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(false);
+  await page.bringToFront();
+  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(true);
+  await page.keyboard.type("2999");
+  expect(await field("Valid to").inputValue()).toBe("05/03/2999");
+});
+
 test("a password with a blank at its end lets its owner in", async () => {
   const clerk = { login: "clerk", password: "secret" };
   page = await pages.open("/system-users.html", { login: root });

@@ -8,9 +8,15 @@ const VALUES =
 
 /** Where the focus has come, until something is clicked or typed there. */
 let entered: EventTarget | null;
+/** What gets the focus back with the window. Whoever has looked something up elsewhere types on there. */
+let kept: EventTarget | null;
 
 export function startSelectingValues(): void {
+  document.addEventListener("focusout", ({ target }) => {
+    kept = target === document.activeElement ? target : null;
+  });
   document.addEventListener("focusin", ({ target }) => {
+    if (target === kept) return;
     entered = target;
     if (isValue(target)) target.select();
   });
