@@ -13,6 +13,7 @@ let kept: EventTarget | null;
 
 export function startSelectingValues(): void {
   document.addEventListener("focusout", ({ target }) => {
+    entered = null;
     kept = target === document.activeElement ? target : null;
   });
   document.addEventListener("focusin", ({ target }) => {
@@ -21,9 +22,10 @@ export function startSelectingValues(): void {
     if (isValue(target)) target.select();
   });
   document.addEventListener("input", () => (entered = null));
-  // A value that had the focus before is selected already, and stays so.
+  // A value that had the focus before is selected already, and stays so. The arrows beside a number need the click.
   document.addEventListener("mousedown", (event) => {
-    if (event.target !== entered || event.target !== document.activeElement || !isValue(entered)) return;
+    const { target } = event;
+    if (target !== entered || !isValue(target) || target.type === "number") return;
     event.preventDefault();
     entered = null;
   });
