@@ -12,10 +12,10 @@ export function readDate(typed: string, usualTime = "0:00"): Date | undefined {
     pattern.exec(typed.trim()) ?? [];
   const wanted = { year: Number(year ?? firstYear), month: Number(month ?? secondMonth) - 1 };
   const date = new Date(wanted.year, wanted.month, Number(day ?? lastDay));
-  const timeOfDay = readTime(time);
+  const moment = readTime(time);
   // The 31st of February would become the 3rd of March.
-  if (date.getMonth() !== wanted.month || date.getFullYear() !== wanted.year || !timeOfDay) return undefined;
-  date.setHours(timeOfDay.getHours(), timeOfDay.getMinutes());
+  if (date.getMonth() !== wanted.month || date.getFullYear() !== wanted.year || !moment) return undefined;
+  date.setHours(moment.getHours(), moment.getMinutes());
   return date;
 }
 
