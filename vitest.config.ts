@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { retries } from "./test/support/retries.ts";
 
 const inPages = ["test/pages/**/*.test.ts"];
 
@@ -12,6 +13,7 @@ export default defineConfig({
     expect: { poll: { timeout: 10_000 } },
     // Doors, databases and browsers keep their own time. Who fails three times is wrong.
     retry: 2,
+    reporters: [retries, "default"],
     projects: [
       {
         extends: true,

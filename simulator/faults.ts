@@ -1,10 +1,10 @@
 import type { Writable } from "node:stream";
 
-export const FAULTS = ["silent", "late", "broken", "split", "refused", "drop"] as const;
+export const FAULTS = ["silent", "late", "broken", "misleading", "split", "refused", "drop"] as const;
 
 /**
- * What can go wrong with an answer: it never comes, comes late, with a wrong checksum or in two pieces; the
- * controller refuses the order; the line closes instead.
+ * What can go wrong with an answer: it never comes, comes late, with a wrong checksum, with a broken bit that the checksum
+ * doesn't show, or in two pieces; the controller refuses the order; the line closes instead.
  */
 export type FaultKind = (typeof FAULTS)[number];
 
@@ -58,6 +58,9 @@ export class Faults {
       case "late":
         this.later(fault.ms, () => write(output, answer));
         break;
+      case "misleading":
+        write(output, mislead(answer));
+        break;
       case "split":
         write(output, answer.subarray(0, half));
         this.later(fault.ms, () => write(output, answer.subarray(half)));
@@ -84,6 +87,15 @@ export class Faults {
     }, ms);
     this.#timers.add(timer);
   }
+}
+
+/** Breaks the highest bit of a byte that holds the top bits of four others. A text has another serial number. */
+function mislead(answer: Buffer): Buffer {
+  const damaged = Buffer.from(answer);
+  const title = answer.indexOf("S/N:");
+  const place = title < 0 ? Math.min(15, answer.length - 2) : title + 8;
+  damaged[place] = answer.readUInt8(place) ^ (title < 0 ? 0x80 : 1);
+  return damaged;
 }
 
 function write(output: Writable, bytes: Buffer): void {

@@ -106,6 +106,25 @@ test("lock times reach the controller, except those that don't fit", async () =>
   });
 });
 
+test("a mode that has just been set isn't put back by the next save", async () => {
+  const { id } = await door(4682);
+  const path = `/controller/${id}/params`;
+  const settings = async () => (await send("GET", path)).data;
+  for (const [code, blockMode] of [
+    [2, "free"],
+    [0, "normal"],
+    [1, "block"],
+    [0, "normal"],
+  ]) {
+    const { modes } = await settings();
+    await send("PUT", path, { modes: { ...(modes as object), blockMode: code, securMode: code === 1 } });
+    expect(await send("PUT", path, { ...(await settings()), desc: `${blockMode}` })).toMatchObject({
+      status: 200,
+    });
+    expect(site.controller(2).status).toMatchObject({ blockMode, security: code === 1 });
+  }
+});
+
 test("a controller that replaces itself stays, with its journal", async () => {
   const gate = await door(4682);
   const journal = async () => (await send("GET", `/controller/${gate.id}/events?${page}`)).data.recordsTotal;
@@ -151,7 +170,6 @@ test("a door that couldn't be opened stays closed when the converter is back", a
   expect((await open(gate)).messageCode).toMatch(/^CONTROLLER_CONVERTER_OPEN_DOOR_ERROR/);
   expect(Date.now() - asked).toBeLessThan(2000);
   await site.online();
-  // The converter tries again half a minute after it connected.
-  await within(40_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
+  await within(10_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
   expect(openings()).toBe(before + 1);
-}, 45_000);
+});

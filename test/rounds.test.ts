@@ -20,26 +20,25 @@ const { ROUNDS = "3", SEED = String(Date.now() % 1_000_000) } = process.env;
 const LIMIT_MS = 30_000;
 
 const HOUR = 3_600_000;
-const [PEOPLE, CARDS, DEPARTMENTS] = [10, 20, 2];
+const [PEOPLE, CARDS, DEPARTMENTS] = [10, 40, 2];
 
 let site: Site;
 let server: TestServer;
 let browser: Browser;
 let models: Models;
-/** The bus addresses of the doors, by the ids of their zones. */
-const doors = new Map<number, number>();
+/** The bus addresses of the doors, by their ids. */
+let doors: Map<number, number>;
+let zones: number[];
 
 beforeAll(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
-  const ids = await storeDevices(engine, site);
+  doors = new Map(Array.from(await storeDevices(engine, site), ([address, id]) => [id, address]));
   models = await openModels(engine);
   server = await TestServer.start({ engine });
   browser = await server.asRoot();
-  for (const [address, id] of ids) {
-    await ask("POST", "/object", newZone(`Zone ${address}`, {}, [id]));
-    doors.set((await models.Entity.table.findOne({}, [["id", "DESC"]]))?.id ?? 0, address);
-  }
+  for (const [id, address] of doors) await ask("POST", "/object", newZone(`Zone ${address}`, {}, [id]));
+  zones = await models.Entity.table.ids();
   for (let id = 1; id <= DEPARTMENTS; id++)
     await ask("POST", "/department", newDepartment(`Department ${id}`));
   for (let id = 1; id <= CARDS; id++)
@@ -75,11 +74,18 @@ const pick = <Item>(...items: Item[]): Item => items[below(items.length)] as Ite
 const some = (quantity: number, limit: number) =>
   Array.from({ length: below(quantity + 1) }, () => 1 + below(limit));
 
+/** What the departments were given last. */
+const settingsOfDepartments = new Map<number, object>();
+
+/** The doors that have yet to be asked to write the cards of the zones to which they have come. */
+const moved = new Set<number>();
+let lastMove = Promise.resolve();
+
 const access = () => ({ workZone: "no", access: pick("ever", "ever", "never") });
 const onSchedule = () => ({ workZone: "no", access: "schedule", activePeriod: 1 + below(127) });
 const zoneByZone = () => ({
   accessType: "entity",
-  objectsSettings: [...doors.keys()].map((id) => ({ id, ...pick<() => object>(access, onSchedule)() })),
+  objectsSettings: zones.map((id) => ({ id, ...pick<() => object>(access, onSchedule)() })),
 });
 const everywhere = () => ({ accessType: "allow", ...access() });
 
@@ -94,12 +100,17 @@ const changes = [
   restoreCard,
   limitCard,
   limitCard,
+  limitCards,
   () => changePerson(1 + below(PEOPLE)),
   () => changePerson(1 + below(PEOPLE)),
   () => ask("DELETE", `/worker/${1 + below(PEOPLE)}`),
   restorePerson,
   restorePerson,
   () => changeDepartment(1 + below(DEPARTMENTS)),
+  () => saveDepartment(1 + below(DEPARTMENTS)),
+  () => saveDepartment(1 + below(DEPARTMENTS)),
+  moveSomeDoor,
+  moveSomeDoor,
   () => lock(1 + below(PEOPLE)),
   unlock,
   unlock,
@@ -115,11 +126,21 @@ function giveCard(): Promise<void> {
 }
 
 /** To a time that has begun or not, and has ended or not. */
-async function limitCard(): Promise<void> {
-  const id = 1 + below(CARDS);
+function limitCard(): Promise<void> {
+  const time = () => Date.now() + pick(-HOUR, HOUR);
+  return limit(1 + below(CARDS), { validFrom: time(), validTo: time() });
+}
+
+/** Most of them, to the same moment: soon, most of the time. */
+async function limitCards(): Promise<void> {
+  const validTo = Date.now() + pick(below(5000), below(5000), HOUR);
+  const ids = Array.from({ length: CARDS }, (_, index) => 1 + index).filter(() => below(4) > 0);
+  await Promise.all(ids.map((id) => limit(id, { validFrom: Date.now() - HOUR, validTo })));
+}
+
+async function limit(id: number, times: { validFrom: number; validTo: number }): Promise<void> {
   const employeeId = (await models.Identifier.table.findById(id))?.employeeId ?? 0;
-  const [validFrom, validTo] = [0, 1].map(() => Date.now() + pick(-HOUR, HOUR));
-  return ask("PUT", `/identifier/${id}`, { active: true, employeeId, validFrom, validTo });
+  return ask("PUT", `/identifier/${id}`, { active: true, employeeId, ...times });
 }
 
 function restorePerson(): Promise<void> {
@@ -137,8 +158,39 @@ function changePerson(id: number): Promise<void> {
 
 function changeDepartment(id: number): Promise<void> {
   const members = { forAssigneeEmp: some(3, PEOPLE), forUnassignee: some(2, PEOPLE) };
-  const personalSettings = pick<() => object>(everywhere, zoneByZone)();
-  return ask("PUT", `/department/${id}`, newDepartment(`Department ${id}`, { ...members, personalSettings }));
+  settingsOfDepartments.set(id, { personalSettings: pick<() => object>(everywhere, zoneByZone)() });
+  return saveDepartment(id, members);
+}
+
+/** Without members it changes nothing. */
+function saveDepartment(id: number, members = {}): Promise<void> {
+  const info = { ...members, ...settingsOfDepartments.get(id) };
+  return ask("PUT", `/department/${id}`, newDepartment(`Department ${id}`, info));
+}
+
+/** One after another, as an operator does it. */
+function moveSomeDoor(): Promise<void> {
+  const [id, zone, isFreed] = [pick(...doors.keys()), pick(...zones), pick(true, false)];
+  lastMove = lastMove.then(() => moveDoor(id, zone, isFreed));
+  return lastMove;
+}
+
+/** To another zone, which keeps those that it has. On the way it can belong to none for a while. */
+async function moveDoor(id: number, zone: number, isFreed: boolean): Promise<void> {
+  moved.add(id);
+  if (isFreed) await ask("DELETE", `/object/controller/${id}`);
+  const updatedAt = (await models.Entity.table.findById(zone))?.updatedAt;
+  const present = await models.Controller.table.ids({ where: { entityId: zone } });
+  const controllers = [...new Set([...present, id])];
+  await ask("PUT", `/object/${zone}`, { ...newZone(`Zone ${zone}`, {}, controllers), updatedAt });
+  await writeMoved();
+}
+
+async function writeMoved(): Promise<void> {
+  if (moved.size === 0) return;
+  const path = "/workersManagment/workers/sync";
+  const reply = await browser.send("PUT", path, { controller_id: [...moved] }).catch(() => undefined);
+  if (reply?.status === 200) moved.clear();
 }
 
 function lock(id: number): Promise<void> {
@@ -168,10 +220,11 @@ function cardsInDoors(): Record<number, string[]> {
   return Object.fromEntries([...doors.values()].map((address) => [address, opening(address)]));
 }
 
-/** The same as the tables have it. */
+/** The same as the tables have it. A door outside all zones keeps what it has. */
 async function cardsInTables(): Promise<Record<number, string[]>> {
   const { Department, DepartmentsHasEmployee, Employee, EmployeesLockMode, Identifier, Parameter } = models;
-  const [cards, people, departments, links, rules, locks] = await Promise.all([
+  const [controllers, cards, people, departments, links, rules, locks] = await Promise.all([
+    models.Controller.table.find(),
     Identifier.table.find({ where: { active: 1 } }),
     Employee.table.find(),
     Department.table.find(),
@@ -209,7 +262,11 @@ async function cardsInTables(): Promise<Record<number, string[]>> {
       const access = accessOf(zone, employeeId);
       return access === 0 ? [] : `${number.slice(-6)} ${access.toString(16).toUpperCase().padStart(2, "0")}`;
     });
-  return Object.fromEntries([...doors].map(([zone, address]) => [address, opening(zone).sort()]));
+  return Object.fromEntries(
+    controllers.flatMap(({ id, entityId }) =>
+      entityId === null ? [] : [[doors.get(id), opening(entityId).sort()]],
+    ),
+  );
 }
 
 async function round(): Promise<void> {
@@ -234,6 +291,7 @@ async function round(): Promise<void> {
     browser = await server.asRoot();
   }
   await Promise.all(sent);
+  await writeMoved();
   // A line that was away for more than a few seconds is tried every half minute.
   const converters = () => browser.get("/converters?draw=1&start=0&length=1");
   await expect
@@ -242,20 +300,20 @@ async function round(): Promise<void> {
   const settled = async () => {
     for (const { table } of [models.WaitingAccessChange, models.ControllerAction, models.RequestedCardWrite])
       expect([table.name, await table.count()]).toEqual([table.name, 0]);
-    expect(cardsInDoors()).toEqual(await cardsInTables());
+    expect(cardsInDoors()).toMatchObject(await cardsInTables());
   };
   await vi.waitFor(settled, { timeout: LIMIT_MS, interval: 200 });
 }
 
-test(
-  "after rounds of changes with broken lines and kills the doors hold the cards of the tables",
-  async () => {
-    for (let number = 1; number <= Number(ROUNDS); number++) {
-      const seed = state;
-      await round().catch((cause) => {
-        throw new Error(`Round ${number} has failed, with SEED=${seed}`, { cause });
-      });
-    }
-  },
-  120_000 * Number(ROUNDS),
-);
+// A second try would have other rounds, and what the first has found would be lost.
+test("after rounds of changes with broken lines and kills the doors hold the cards of the tables", {
+  retry: 0,
+  timeout: 120_000 * Number(ROUNDS),
+}, async () => {
+  for (let number = 1; number <= Number(ROUNDS); number++) {
+    const seed = state;
+    await round().catch((cause) => {
+      throw new Error(`Round ${number} has failed, with SEED=${seed}`, { cause });
+    });
+  }
+});

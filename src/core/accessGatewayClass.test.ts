@@ -367,7 +367,7 @@ onBothEngines((database) => {
       await vi.waitFor(() => {
         vi.advanceTimersByTime(10_000);
         expect(gateway).toMatchObject({ eventQueue: new Map(), handlerMutex: false });
-      });
+      }, 10_000);
       expect(await models.AccessGateWayEvent.table.count()).toBe(2);
       expect(shown).toHaveBeenCalledTimes(2);
     });

@@ -1,6 +1,6 @@
 import type { FullEmployee } from "../models/employee.ts";
 import type { ParameterRow } from "../models/parameters.ts";
-import { TypeAccess } from "./identifierClass.ts";
+import { type AccessRule, TypeAccess } from "./identifierClass.ts";
 
 /** What somebody may do in one zone. */
 export interface ZoneRule {
@@ -74,6 +74,12 @@ export function accessRules(
 /** Whether the doors of the zone open, be it only at some hours. */
 export function admits(rule: ZoneRule | undefined): boolean {
   return rule?.accessTypeSource === TypeAccess.EVER || rule?.accessTypeSource === TypeAccess.SCHEDULE;
+}
+
+/** Whether a door opens at the same times by both. */
+export function isSameRule(one: AccessRule | undefined, other: AccessRule | undefined): boolean {
+  if (!one || !other || one.accessTypeSource !== other.accessTypeSource) return false;
+  return (one.activePeriodMask ?? null) === (other.activePeriodMask ?? null);
 }
 
 /**

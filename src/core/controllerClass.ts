@@ -41,8 +41,8 @@ export {
   updateModeTimeZones,
 } from "./controller/modeZones.ts";
 export { parseControllerInfo, pushBasicInfo } from "./controller/passport.ts";
-export { isListedRevocation, storeCardActions } from "./controller/pendingCards.ts";
-export { hasRemovals, isAboutToWrite, syncDeleteIdentifiers } from "./controller/removals.ts";
+export { isListedRevocation } from "./controller/pendingCards.ts";
+export { hasRemovals, isAboutToWrite, isInQuestion, syncDeleteIdentifiers } from "./controller/removals.ts";
 export { takeOverDoor } from "./controller/succession.ts";
 export type {
   Bus,

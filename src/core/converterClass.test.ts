@@ -10,6 +10,7 @@ import { AccessGateWayClass } from "./accessGatewayClass.ts";
 import { readMemory } from "./controller/memory.ts";
 import { FireReason, type Run } from "./controllerClass.ts";
 import { laps } from "./converter/laps.ts";
+import { log } from "./converter/log.ts";
 import { ConvertorClass, type LineRecord } from "./converterClass.ts";
 import type { VantelClient } from "./vantelClient.ts";
 import { ControllerTypeNum } from "./vantelTypes.ts";
@@ -383,7 +384,7 @@ onBothEngines((database) => {
     await drive();
     await waitForStatus("ONLINE");
     // The scan of a new connection is soon followed by another one.
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     site.controller(2).address = 9;
     site.controller(3).address = 2;
@@ -399,7 +400,7 @@ onBothEngines((database) => {
   test("controllers that have changed places are soon found there, and hear of a fire", async () => {
     await drive();
     await waitForStatus("ONLINE");
-    const scans = () => site.requests.filter(({ command }) => command === 0x69);
+    const scans = () => site.requests.filter(({ address }) => address === 0);
     await waitUntil(() => expect(scans()).toHaveLength(2));
     const [one, other] = [site.controller(2), site.controller(3)];
     [one.address, other.address] = [3, 2];
@@ -496,32 +497,35 @@ onBothEngines((database) => {
     expect(records(2)).toEqual([]);
   });
 
-  test("a converter that can't be reached is tried again, three times quickly and then with patience, unless its doors have to hear of a fire", async () => {
+  test("a converter that can't be reached is tried again, quickly for five minutes and then with patience, unless its doors have to hear of a fire", async () => {
     site.offline();
     await drive();
     const start = vi.spyOn(converter.client as VantelClient, "start");
-    for (const attempt of [1, 2, 3, 4]) {
-      await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-      skip(1001);
-    }
+    let attempts = 0;
+    const tryAgain = async (times: number, pause = 1001) => {
+      for (let time = 0; time < times; time++) {
+        skip(pause);
+        attempts++;
+        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempts));
+      }
+    };
+    await tryAgain(1);
+    const journal = vi.spyOn(log, "journal");
+    await tryAgain(8);
+    expect(journal).not.toHaveBeenCalled();
+    await tryAgain(1, 300_000);
+    skip(1001);
     await delay(100);
-    expect(start).toHaveBeenCalledTimes(4);
-    skip(30_000);
-    await waitUntil(() => expect(start).toHaveBeenCalledTimes(5));
+    expect(start).toHaveBeenCalledTimes(attempts);
+    await tryAgain(2, 30_001);
 
     // In a fire the doors behind it have to open as soon as it is back.
     converter.setInternalMode("FIRE");
-    const tryAgain = async (attempts: number[]) => {
-      for (const attempt of attempts) {
-        skip(1001);
-        await waitUntil(() => expect(start).toHaveBeenCalledTimes(attempt));
-      }
-    };
-    await tryAgain([6, 7, 8, 9, 10]);
+    await tryAgain(5);
     // And afterwards they are open for everybody until it is back.
     converter.services.models.Evacuation.begin([door(4682).props.device]);
     endFire();
-    await tryAgain([11, 12, 13, 14, 15]);
+    await tryAgain(5);
     await site.online();
   });
 

@@ -16,6 +16,7 @@ import { getConverterFullInfo, getConverterFullInfoPack } from "./converter/info
 import { keepLineClosed, keepLineOpen, setControllersOffline } from "./converter/lineUpkeep.ts";
 import { log } from "./converter/log.ts";
 import { ModeCheck } from "./converter/modeCheck.ts";
+import { isSameNumber } from "./converter/number.ts";
 import { Polling } from "./converter/polling.ts";
 import { isThere } from "./converter/presence.ts";
 import { type ConverterFields, ConverterProps } from "./converter/props.ts";
@@ -34,6 +35,7 @@ export {
   firmwareSetResult,
   UPDATE_IS_RUNNING,
 } from "./converter/firmware.ts";
+export { isSameNumber, withoutZeros } from "./converter/number.ts";
 export type { ConverterFields } from "./converter/props.ts";
 export { ConverteMode, type LineRecord } from "./converter/types.ts";
 
@@ -67,6 +69,8 @@ export class ConvertorClass {
 
   /** Another device sits on its USB port. Until its own is back, nothing is done with the line. */
   deviceMismatch: { serial: string; at: number } | null = null;
+  /** The serial number that the device on the line has told. */
+  toldSerial: string | undefined;
   /** When the search for USB devices saw it last. */
   lastScanSeenStamp = 0;
   /** New firmware goes over its line, to itself or to a controller. */
@@ -205,9 +209,38 @@ export class ConvertorClass {
     return loaded;
   }
 
+  /** Whether the device on the line is the one of the record, as far as it has told. Another can have got its address. */
+  get isItself(): boolean {
+    const { props, toldSerial } = this;
+    return !toldSerial || !props.serial || isSameNumber(toldSerial, props.serial);
+  }
+
+  /**
+   * Another device takes the place of the record's own once it leads to a door of it. Where there are none, it does if
+   * neither itself nor a door behind it belongs to another record.
+   */
+  private async isSuccessor(serial: string): Promise<boolean> {
+    const { controllersManager, props, services } = this;
+    if (this.hasDoorBehind(this)) return true;
+    const { Controller, Converter } = services.models;
+    const known = await Promise.all([
+      Controller.table.count({ converterId: props.id }),
+      Controller.table.count({ serial: controllersManager.foundSerials }),
+      Converter.table.count({ serial }),
+    ]);
+    return known.every((quantity) => quantity === 0);
+  }
+
+  /** Whether a door of it is on the bus of this converter now. */
+  hasDoorBehind({ controllersManager }: ConvertorClass): boolean {
+    const { foundSerials } = controllersManager;
+    return this.doorSerials.some((serial) => foundSerials.includes(serial));
+  }
+
   /** Takes over what the device tells of itself, and stores what its row lacks. */
   async learn({ type, serial, firmwareVersion, mode }: ConverterInfo): Promise<void> {
     const { info, props } = this;
+    this.toldSerial = serial;
     if (type && type !== info.type)
       log.console(SUB_MODULE, "CONVERTER_TYPE_CHANGE", ` src: [${info.type}] read: [${type}]`);
     this.info = {
@@ -218,8 +251,9 @@ export class ConvertorClass {
       firmwareVersion: firmwareVersion || info.firmwareVersion,
     };
 
+    const isOther = serial && serial !== props.serial;
     const news = {
-      ...(serial && serial !== props.serial && { serial }),
+      ...(isOther && (this.isItself || (await this.isSuccessor(serial))) && { serial }),
       ...(type && !props.type && { type }),
       ...(firmwareVersion && this.firmwareVersionSyncDb && { firmwareVersion }),
     };
@@ -303,6 +337,12 @@ export class ConvertorClass {
       .map(({ props }) => props.device);
   }
 
+  /** The serial numbers of its controllers that are in the system. */
+  get doorSerials(): string[] {
+    const controllers = [...this.controllersManager.listMap.values()];
+    return controllers.filter(({ props }) => props.inSystem).map(({ props }) => String(props.serial));
+  }
+
   /** Some of its doors are still open since a fire. Once it is off, nobody can tell them that it is over. */
   get hasOpenDoors(): boolean {
     return [...this.controllersManager.listMap.values()].some(({ isLeftOpen }) => isLeftOpen);
@@ -329,8 +369,8 @@ export class ConvertorClass {
   }
 
   /** The same of one that nobody polls, or that may have gone without a word. It takes as long at most, in milliseconds. */
-  isThere(patience?: number): Promise<boolean> {
-    return isThere(this, patience);
+  async isThere(patience?: number): Promise<boolean> {
+    return this.isItself && isThere(this, patience);
   }
 
   /** What is under way on the line. A firmware update has to wait for it. */
@@ -359,6 +399,7 @@ export class ConvertorClass {
     if (!this.polling?.isOn(client)) {
       this.polling?.end();
       const connection = new Connection(client, this.silence, () => {
+        this.toldSerial = undefined;
         this.queue.refuseAwaited();
         this.reconnection.lose(connection.hasAnswered);
         // What is asked of them is put off from now on.

@@ -23,6 +23,7 @@ import type { ListPorts } from "./deviceManager/usbPorts.ts";
 import { UsbSearch } from "./deviceManager/usbSearch.ts";
 import type { LineType } from "./vantelTypes.ts";
 
+export type { Holders } from "./deviceManager/cardRequests.ts";
 export type { ConverterEntry } from "./deviceManager/pool.ts";
 
 /** How often devices are looked for; 0 leaves that out. */

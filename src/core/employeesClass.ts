@@ -245,13 +245,13 @@ export class EmployeesClass {
 
   /**
    * Gives somebody whose rules stand the departments and cards that were sent. The doors hear of each card that is handed
-   * over, and without any of the rules themselves.
+   * over, and of the rules.
    */
   private async equip(id: number, { selectedDepartments, identifiers }: SentEmployee): Promise<void> {
     if (selectedDepartments)
       await connectWorkerToDepartment(this.models, id, selectedDepartments, this.login);
     if (identifiers) await attachIdentifiersToWorker(this.models, id, identifiers, this.login);
-    if (!identifiers?.exist.length) unwrap(await this.models.Parameter.eventUpdate({ employeeId: id }));
+    unwrap(await this.models.Parameter.eventUpdate({ employeeId: id }));
   }
 }
 

@@ -66,8 +66,12 @@ export class RewriteIdentifierClass {
     for (const id of this.returning.keys()) if (!ids.has(id)) this.returning.delete(id);
 
     const ended = periods.filter(({ id }) => !this.returning.has(id));
-    const changes = ended.map(({ employeeId }) => ({ event: "LOCK_MODE_END", data: { employeeId } }));
-    if (ended.length > 0) await bringCardsToDoors(this.models, this.doors, changes);
+    // Each by itself: our tables may still tell that a door holds it.
+    const cards = await this.models.Identifier.table.ids({
+      where: { employeeId: ended.map(({ employeeId }) => employeeId) },
+    });
+    const changes = cards.map((identifierId) => ({ event: "LOCK_MODE_END", data: { identifierId } }));
+    if (changes.length > 0) await bringCardsToDoors(this.models, this.doors, changes);
     for (const { id } of ended) this.returning.set(id, Date.now());
 
     for (const { id, employeeId } of periods) {

@@ -98,6 +98,21 @@ describe("a reply", () => {
     expect(packet.dataPacket).toMatchObject({ id: 9, opCode: 0xfe, addr: 0, payload: bytes("01 02 03") });
   });
 
+  test.each([done, list, "1D 44 C3 EF C3 CE 7E CA CB C8 CB C9 CA CA CA CA 0D"])(
+    "is refused when one bit of what it tells is broken: %s",
+    (reply) => {
+      const whole = bytes(reply);
+      const { dataPacketRaw } = new VantelIncomingPacket(whole);
+      for (let place = 1; place < whole.length - 1; place++)
+        for (let bit = 0; bit < 8; bit++) {
+          const damaged = whole.with(place, (whole[place] ?? 0) ^ (1 << bit));
+          const packet = new VantelIncomingPacket(damaged);
+          // What fills up the last group tells nothing.
+          if (!packet.hasError) expect(packet.dataPacketRaw).toEqual(dataPacketRaw);
+        }
+    },
+  );
+
   const unreadable = { code: "", desc: "Error parse incoming generic packet" };
   const unknown = { code: "CONVETER_UNKNOWN_ERROR", desc: "Converter unknown error" };
   test.each([

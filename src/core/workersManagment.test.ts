@@ -1,8 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
+import { idleConverter, listController } from "../../test/support/devices.ts";
 import { dataOf } from "../../test/support/results.ts";
 import { useSettings } from "../../test/support/settings.ts";
+import type { CardRule } from "../models/controllerMemory.ts";
 import type { Models } from "../models/registry.ts";
 import { failure } from "../utils/response.ts";
 import { AccessGateWayClass } from "./accessGatewayClass.ts";
@@ -58,7 +60,9 @@ onBothEngines((database) => {
     await models.Parameter.table.insertAll(rows);
   };
 
-  const write = (card: number, ...controllers: number[]) =>
+  const write = (card: number, ...controllers: number[]) => writeWith("", card, ...controllers);
+
+  const writeWith = (configIdentifier: CardRule | "", card: number, ...controllers: number[]) =>
     models.ControllerMemory.table.insertAll(
       controllers.map((controllerId) => ({
         controllerId,
@@ -66,7 +70,7 @@ onBothEngines((database) => {
         memoryFrom: 8 * card,
         memoryTo: 8 * card + 7,
         updateTime: Date.now(),
-        configIdentifier: "" as const,
+        configIdentifier,
       })),
     );
 
@@ -178,6 +182,37 @@ onBothEngines((database) => {
       {},
       {},
     ]);
+  });
+
+  test("a person who is saved without a change leaves the doors alone, unless something is under way there", async () => {
+    const { id, card } = await addPerson({ 0: "ever" });
+    const doors = [1, 2, 3];
+    await writeWith({ accessTypeSource: "ever", activePeriodMask: null }, card, ...doors);
+    const save = async () => {
+      const personalSettings = { accessType: "allow", workZone: "no", access: "ever" } as const;
+      const identifiers = { exist: [{ id: card }] };
+      const form = { personalRate: 0, personalSettings, identifiers };
+      expect(await new EmployeesClass(models).updateEmployee(form, id)).toMatchObject({
+        key: "EMPLOYEE_UPDATE_OK",
+      });
+      await settled();
+      return tasks(card);
+    };
+    expect(await save()).toEqual({});
+
+    // A change waits, the card is about to be taken out for a leave, and all cards are about to be written.
+    await models.ControllerAction.table.insert({
+      controllerId: 1,
+      identifierId: card,
+      accessType: '{"accessTypeSource":"never"}',
+      statusFlags: "{}",
+    });
+    const converter = idleConverter(models, { id: 1 });
+    devices.converter.workList.set(1, converter);
+    for (const door of doors) listController(converter, { id: door });
+    devices.cards.takeOut(2, [card]);
+    Object.assign(converter.controllersManager.listMap.get(3) ?? {}, { invokeIdentifiersFlag: true });
+    expect(await save()).toEqual({ 1: "ever", 2: "ever", 3: "ever" });
   });
 
   test("a card that was read from a door stays there until it gets an owner or is switched off", async () => {
@@ -427,12 +462,18 @@ onBothEngines((database) => {
         [both.card, "ever"],
         [anna.card, "schedule"],
       ]);
-      expect(await listOf(4)).toEqual([]);
       expect(reads.mock.calls.filter((call) => call.length === 0)).toHaveLength(1);
       expect(JSON.stringify([...access.workersAccessRulesMap.values()])).not.toContain("pinCode");
 
       await models.Identifier.deleteWorkerToIdentifier(both.card);
       expect(await listOf(1)).toEqual([[anna.card, "ever"]]);
+    });
+
+    test("is made outside all zones only for a device that can hold cards of its past", async () => {
+      const { services } = devices as unknown as Lists;
+      expect(await services.makeCardList(4)).toMatchObject({ status: "ERROR_NOT_FOUND" });
+      await models.Controller.table.update({ clearMemory: true }, { id: 4 });
+      expect(await listOf(4)).toEqual([]);
     });
 
     test("isn't made while the zones can't be read, and what was known of them stays", async () => {

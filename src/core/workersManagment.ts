@@ -1,6 +1,6 @@
 import type { Models } from "../models/registry.ts";
 import { RecurringFailures } from "../utils/recurringFailures.ts";
-import { attempt, type BasicResponse, isOk, ok, unwrap } from "../utils/response.ts";
+import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { inRounds } from "../utils/rounds.ts";
 import { Turns } from "../utils/turns.ts";
 import { unhurried } from "../utils/unhurried.ts";
@@ -128,10 +128,13 @@ export class WorkersMangementHandlerClass {
   /** Writes that begin one after another share a build as long as nothing changes. */
   private readonly makeCardList: MakeCardList = (controllerId) =>
     attempt(async () => {
+      // Before the maps, so that these know its zone.
+      const controller = await this.models.Controller.table.findById(controllerId);
+      if (!controller?.entityId && !controller?.clearMemory)
+        return failure("ERROR_NOT_FOUND", "The controller belongs to no zone");
       unwrap(await this.bringUpToDate());
       const { workersAccessRulesMap: workers, entitiesMap: zones } = this;
-      const controller = await this.models.Controller.table.findById(controllerId);
-      const zone = zones.get(controller?.entityId ?? 0);
+      const zone = zones.get(controller.entityId ?? 0);
       const cards: Card[] = [];
       if (zone) for await (const card of unhurried(zoneCards(workers, zone.id))) cards.push(card);
       return ok("The cards of the zone", cards);

@@ -2,6 +2,7 @@ import { DataTypes } from "sequelize";
 import { groupBy } from "../utils/groupBy.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { SharedTurns } from "../utils/sharedTurns.ts";
+import { Turns } from "../utils/turns.ts";
 import { date, json, primaryKey, type Row, reference } from "./database/columns.ts";
 import { errorFromModel, type Maybe, Model, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
@@ -36,7 +37,6 @@ interface Pair {
 
 /** The latest state of a card for a controller: its access rule and its flags. */
 interface Change {
-  identifierId: number;
   accessType: object;
   statusFlags: object;
 }
@@ -51,36 +51,43 @@ export class ControllerAction extends Model<Columns> {
    */
   readonly handovers = new SharedTurns();
 
+  /** The queues of all controllers change one after another, each together with its rows. */
+  private readonly queues = new Turns();
+
+  changeQueues<T>(change: () => Promise<T>): Promise<T> {
+    return this.queues.take("rows", change);
+  }
+
   /**
-   * Queues changes of cards for one controller, the latest change of each: it takes the place of what waited for its card.
-   * Answers with the ids of the rows, by card.
+   * Queues changes of cards, the latest change of each for its controller: it takes the place of what waited for the card
+   * there. Answers with the ids of the rows. Nobody else may store any meanwhile.
    */
-  storeAll(controllerId: number, changes: readonly Change[]): Promise<BasicResponse<Map<number, number>>> {
-    return this.inTurn(controllerId, () =>
-      attempt(async () => {
-        const latest = new Map(changes.map((change) => [change.identifierId, textsOf(change)]));
-        const where = { controllerId, identifierId: [...latest.keys()] };
-        const standing = await this.table.findAll(where, { columns: ["identifierId"] });
-        const ids = new Map(standing.map(({ identifierId, id }) => [identifierId, id]));
+  storeAll(changes: readonly (Pair & Change)[]): Promise<BasicResponse<(pair: Pair) => number>> {
+    return attempt(async () => {
+      const latest = new Map(changes.map((change) => [keyOf(change), change]));
+      const identifierId = [...new Set(changes.map((change) => change.identifierId))];
+      const controllerId = [...new Set(changes.map((change) => change.controllerId))];
+      const columns = ["identifierId", "controllerId"] as const;
+      const standing = await this.table.findAll({ identifierId, controllerId }, { columns });
+      const ids = new Map(standing.map((row) => [keyOf(row), row.id]));
+      const [known = [], unknown = []] = [true, false].map((isKnown) =>
+        [...latest].filter(([key]) => ids.has(key) === isKnown),
+      );
+      await this.table.connection.transaction(async () => {
         // Alike ones go in one statement: the new rule of a department is the same for all its people.
-        const [known, unknown] = [true, false].map((isKnown) =>
-          [...latest].filter(([identifierId]) => ids.has(identifierId) === isKnown),
-        );
-        await this.table.connection.transaction(async () => {
-          for (const alike of groupBy(known ?? [], ([, texts]) => JSON.stringify(texts)).values()) {
-            const id = alike.map(([identifierId]) => ids.get(identifierId) ?? 0);
-            for (const [, texts] of alike.slice(0, 1)) await this.table.update(texts, { id });
-          }
-          const rows = (unknown ?? []).map(([identifierId, texts]) => ({
-            ...texts,
-            identifierId,
-            controllerId,
-          }));
-          for (const { identifierId, id } of await this.table.insertAll(rows)) ids.set(identifierId, id);
-        });
-        return ok("Actions stored", ids);
-      }, errorFromModel),
-    );
+        for (const alike of groupBy(known, ([, change]) => JSON.stringify(textsOf(change))).values()) {
+          const id = alike.map(([key]) => ids.get(key) ?? 0);
+          for (const [, change] of alike.slice(0, 1)) await this.table.update(textsOf(change), { id });
+        }
+        const rows = unknown.map(([, change]) => ({
+          ...textsOf(change),
+          identifierId: change.identifierId,
+          controllerId: change.controllerId,
+        }));
+        for (const row of await this.table.insertAll(rows)) ids.set(keyOf(row), row.id);
+      });
+      return ok("Actions stored", (pair: Pair) => ids.get(keyOf(pair)) ?? 0);
+    }, errorFromModel);
   }
 
   deleteSome(controllerId: number, ids: readonly number[]): Promise<BasicResponse<number>> {
@@ -119,9 +126,12 @@ export class ControllerAction extends Model<Columns> {
     }, errorFromModel);
   }
 
+  /** Takes one back. It may have got half-way, so that nobody knows any more what the door holds of the card. */
   delete(controllerId: Maybe<number>, id: Maybe<number>): Promise<BasicResponse<undefined>> {
     return attempt(async () => {
       if (controllerId == null || id == null) return wrongIncomingData(controllerId, id);
+      const action = await this.table.findOne({ id, controllerId });
+      if (action) await this.models.ControllerMemory.updateRule(controllerId, [action.identifierId], "");
       await this.table.delete({ id, controllerId });
       return ok("Destroy action done");
     }, errorFromModel);
@@ -190,6 +200,10 @@ export class ControllerAction extends Model<Columns> {
       identifier: cards.get(action.identifierId) ?? {},
     }));
   }
+}
+
+function keyOf({ identifierId, controllerId }: Pair): string {
+  return `${identifierId} ${controllerId}`;
 }
 
 function textsOf({ accessType, statusFlags }: Change) {

@@ -112,7 +112,7 @@ export class Identifier extends IdentifierQueries {
 
   /**
    * Hands a card to somebody, unless it was removed meanwhile: a lost one must not open doors again. For whoever holds it
-   * already its record stays as it is, and the doors are told all the same.
+   * already its record stays as it is, and the doors have nothing to do.
    */
   connectWorker(id: number, employeeId: number, isHeld = false): Promise<BasicResponse<number>> {
     return this.table.connection.save(async () => {
@@ -120,7 +120,7 @@ export class Identifier extends IdentifierQueries {
       const changed = await this.table.update({ employeeId }, { id, ...current }, { silent: isHeld });
       if (!changed)
         return failure("ERROR_INVALID_DATA", "Switch employeeId to identifier done with errors", changed);
-      await this.tell("IDENTIFIER_ASSIGN", id);
+      if (!isHeld) await this.tell("IDENTIFIER_ASSIGN", id);
       return this.events.raise("UPDATE", ok("Update employeeId to identifier done successfully", changed));
     }, errorFromModel);
   }

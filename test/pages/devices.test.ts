@@ -355,10 +355,14 @@ describe("the card of a controller", () => {
     await page.locator("[name=from-2]").fill("09:30");
     await page.locator("[name=to-2]").fill("late");
     await page.locator(".j-save-zones").click();
+    await page.getByText("A time such as 08:30").waitFor();
+    expect(saving.times).toBe(0);
+    await page.locator("[name=to-2]").fill("18");
+    await page.locator(".j-save-zones").click();
     await toast("Hours for switching the mode saved");
     expect(saving.body).toEqual([
       { ...zone, number: 1 },
-      { ...zone, number: 2, days: 63, from: 34_200_000 },
+      { ...zone, number: 2, days: 63, from: 34_200_000, to: 64_800_000 },
     ]);
   });
 });

@@ -172,7 +172,7 @@ describe("a department", () => {
     await step(3).check();
     await page.getByLabel("Start of work").fill("25:00");
     await press("Enter");
-    expect(await page.getByLabel("Start of work").inputValue()).toBe("08:00");
+    await page.getByText("A time such as 08:30").waitFor();
     await page.getByLabel("Start of work").fill("7:30");
     await press("Enter");
     await page.context().setOffline(true);
@@ -273,6 +273,25 @@ describe("a zone", () => {
     expect(timeZones[0]).toEqual({ number: 1, days: 127, from: 28_800_000, to: 64_800_000, active: true });
     const active = timeZones.filter((period: { active: boolean }) => period.active);
     expect(active.map(({ number }: { number: number }) => number)).toEqual([1, 3]);
+  });
+
+  test.each([
+    ["Office", "-Archive"],
+    ["-", "Office"],
+  ])("keeps the hours that it got below %s when it's put below %s", async (former, parent) => {
+    await open(ZONES);
+    await button("Add a zone").click();
+    await page.keyboard.type("Attic");
+    await page.getByLabel("Parent zone").selectOption({ label: former });
+    await step(3).check();
+    if (former !== "-") await page.getByLabel("Inherit from the parent").uncheck();
+    await page.getByLabel("1: From").click();
+    await page.keyboard.type("08:00");
+    await step(1).check();
+    await page.getByLabel("Parent zone").selectOption({ label: parent });
+    await step(3).check();
+    expect(await page.getByLabel("Inherit from the parent").isChecked()).toBe(false);
+    expect(await page.getByLabel("1: From").inputValue()).toBe("08:00");
   });
 
   test("has hours of its own, or those of its parent, and a rate that can be paid", async () => {

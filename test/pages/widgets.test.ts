@@ -157,6 +157,8 @@ test.each([
   ["Birthday", "31/12/27", "Day, month and four-digit year"],
   ["Birthday", "31/12/2999", "This date is too early or too late"],
   ["Moment", "", "Fill in this field"],
+  ["Time", "25:00", "A time such as 08:30"],
+  ["Margin", "75", "A whole number from 0 to 59"],
 ])("%s keeps %j, and says why it can't be taken", async (label, typed, reason) => {
   const page = await open();
   const field = page.getByLabel(label);

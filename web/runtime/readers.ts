@@ -10,12 +10,10 @@ export function filled(typed: string): string | Refusal {
   return typed.trim() || new Refusal(LANG_FILE.field.empty);
 }
 
-/** A password: blanks around it are none of it. */
+/** A password. Blanks are part of one. */
 export function longEnough(least: number): (typed: string) => string | Refusal {
-  return (typed) => {
-    const text = typed.trim();
-    return text.length >= least ? text : new Refusal(withNumbers(LANG_FILE.field.tooShort, { LEAST: least }));
-  };
+  return (typed) =>
+    typed.length >= least ? typed : new Refusal(withNumbers(LANG_FILE.field.tooShort, { LEAST: least }));
 }
 
 export function ticked(_typed: string, field: Field): boolean {

@@ -16,6 +16,7 @@ import { startSwatches } from "./swatches.ts";
 import { startTheme } from "./theme.ts";
 import { startTips } from "./tips.ts";
 import { getAuthorizedUserInfo, getVersionInfo } from "./user.ts";
+import { startSelectingValues } from "./values.ts";
 
 document.body.classList.remove("no-js");
 startRequests();
@@ -23,6 +24,7 @@ startBoards();
 startInputGuard();
 startDialogs();
 startForms();
+startSelectingValues();
 startCards();
 startDropdowns();
 startTips();

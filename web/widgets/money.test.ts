@@ -11,6 +11,8 @@ test.each([
   ["0", "0.00"],
   ["12,34,567", undefined],
   ["1234.567", undefined],
+  ["250.500", undefined],
+  ["1.234.567", "1,234,567.00"],
   ["1,234.50 a month", undefined],
   ["-5", undefined],
   ["", undefined],

@@ -4,6 +4,8 @@ import { LANG_FILE } from "../runtime/language.ts";
 const whole = /^\d+$/;
 /** The digits stand in groups of three, all with the same separator. */
 const grouped = /^\d{1,3}([\s.,'’])\d{3}(\1\d{3})*$/;
+/** The pages write the point as the decimal mark, so that nobody knows whether a thousand times as much is meant. */
+const doubtful = /^\d+\.\d{3}$/;
 const format = new Intl.NumberFormat("en", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 
 /** "1,234.50" */
@@ -17,7 +19,7 @@ export function moneyText(amount: number | string): string {
  */
 export function readMoney(typed: string): number | undefined {
   const [, units = "", cents = "0"] = /^(.*?)(?:[.,](\d{1,2}))?$/.exec(typed.trim()) ?? [];
-  const isAmount = whole.test(units) || grouped.test(units);
+  const isAmount = whole.test(units) || (grouped.test(units) && !doubtful.test(typed.trim()));
   return isAmount ? Number(`${units.replace(/\D/g, "")}.${cents}`) : undefined;
 }
 

@@ -1,4 +1,5 @@
 import { find } from "../runtime/dom.ts";
+import { Form } from "../runtime/forms.ts";
 import { TimePicker } from "./datePicker.ts";
 
 /** What people set of a period. */
@@ -22,12 +23,16 @@ export class PeriodFields {
   readonly #days: HTMLInputElement[];
   readonly #from: TimePicker;
   readonly #to: TimePicker;
+  readonly #hours: Form<Record<string, TimePicker["read"]>>;
 
-  constructor(box: Element) {
+  constructor(box: HTMLElement) {
     this.#active = find("[name=active]", box);
     this.#days = [...box.querySelectorAll<HTMLInputElement>('[name^="day"]')];
-    this.#from = new TimePicker(find('[name^="from"]', box));
-    this.#to = new TimePicker(find('[name^="to"]', box));
+    const from = find<HTMLInputElement>('[name^="from"]', box);
+    const to = find<HTMLInputElement>('[name^="to"]', box);
+    this.#from = new TimePicker(from);
+    this.#to = new TimePicker(to);
+    this.#hours = new Form(box, { [from.name]: this.#from.read, [to.name]: this.#to.read });
     this.#active.addEventListener("change", () => this.#checkedBox());
   }
 
@@ -36,6 +41,11 @@ export class PeriodFields {
     this.#showDays(days, active);
     this.#from.timeOfDay = from;
     this.#to.timeOfDay = to;
+  }
+
+  /** Whether both hours can be taken. One that can't says so. */
+  isReadable(): boolean {
+    return this.#hours.read() !== undefined;
   }
 
   read(): SetPeriod {

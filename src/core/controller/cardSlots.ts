@@ -10,6 +10,9 @@ type Slot = Pick<ControllerMemoryRow, "memoryFrom" | "memoryTo">;
 /** Cards to be given their cells at once. */
 export const BLOCK = 100;
 
+/** So many changed cards at most are taken out or written in one run. Then the next door has its turn. */
+export const LONGEST_RUN = 5;
+
 /**
  * Which of some cards sits in which cell of a controller, by our tables: the memory itself isn't read. A row is there
  * before its card is written, and goes after the cell was cleared: a card in a door without a row could never be taken
@@ -82,23 +85,28 @@ export class CardSlots {
     });
   }
 
-  /** Takes a card out. One that isn't there is out already. */
-  async clear(cardId: number): Promise<BasicResponse> {
-    const slots = this.slots.get(cardId) ?? [];
-    const cleared = await this.fill(cardId, ({ memoryFrom, memoryTo }) =>
+  /** Takes a card out. One that isn't there is out already. Its row stands until it is forgotten. */
+  clear(cardId: number): Promise<BasicResponse> {
+    return this.fill(cardId, ({ memoryFrom, memoryTo }) =>
       this.memory.clear(memoryFrom, memoryTo + 1 - memoryFrom),
     );
-    if (!isOk(cleared) || slots.length === 0) return cleared;
-    const { props, services } = this.controller;
-    unwrap(await services.models.ControllerMemory.deleteIdentArrByCntr(props.id, [cardId]));
-    this.slots.delete(cardId);
-    this.count(-1);
-    for (const cell of slots.flatMap((slot) => this.cellsOf(slot))) {
-      this.taken?.delete(cell);
-      this.lowestFree = Math.min(this.lowestFree, cell);
+  }
+
+  /** Gives the cells of cards that are out to others. All doors share one writer of the tables, so they go together. */
+  async forget(cardIds: readonly number[]): Promise<void> {
+    const held = cardIds.filter((id) => this.slots.has(id));
+    if (held.length === 0) return;
+    const { props, resources, services } = this.controller;
+    unwrap(await services.models.ControllerMemory.deleteIdentArrByCntr(props.id, held));
+    for (const id of held) {
+      for (const cell of (this.slots.get(id) ?? []).flatMap((slot) => this.cellsOf(slot))) {
+        this.taken?.delete(cell);
+        this.lowestFree = Math.min(this.lowestFree, cell);
+      }
+      this.slots.delete(id);
     }
-    this.controller.resources.identifiersActionsList.offerRoom();
-    return cleared;
+    this.count(-held.length);
+    resources.identifiersActionsList.offerRoom();
   }
 
   private async fill(cardId: number, change: (slot: Slot) => Promise<BasicResponse>): Promise<BasicResponse> {

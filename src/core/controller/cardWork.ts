@@ -22,7 +22,8 @@ export interface CardAction {
 
 /**
  * Reads the cards of the zone that a controller serves. A write of all cards calls it when it begins, which can be days
- * after it was asked for. Without a list nothing is cleared, and the write begins anew later.
+ * after it was asked for. Without a list nothing is cleared, and the write begins anew later. Where no cards can be found,
+ * because the door belongs to no zone any more, the request is over, and the door keeps what it holds.
  */
 export type MakeCardList = (controllerId: number) => Promise<BasicResponse<readonly Card[]>>;
 

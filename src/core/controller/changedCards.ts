@@ -1,10 +1,11 @@
+import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { ACCESS_TYPE_SOURCE } from "../identifierClass.ts";
 import type { MessageKey } from "../systemLogMessage.ts";
 import { type CardFate, updateCards } from "./cardUpdate.ts";
 import type { CardAction } from "./cardWork.ts";
 import { log } from "./log.ts";
-import { isRevocation, type PendingAction } from "./pendingCards.ts";
+import { isRevocation, noCounts, type PendingAction, storeCardActions } from "./pendingCards.ts";
 import { reportRemovals } from "./removals.ts";
 import { CORE, writeSmartSyncLog, writeSyncLog } from "./syncLog.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -17,24 +18,34 @@ const messages: Partial<Record<CardFate, MessageKey>> = {
   unwritten: "WRITE_IDENTIFIER_ERROR",
 };
 
-/** Queues changed cards for a controller, whatever its state. */
+/**
+ * Queues changed cards for controllers, by their ids and whatever their state, all or nothing. One that `find` doesn't know
+ * has them in its queue when it comes.
+ */
 export async function invokeSmartSyncIdentifiers(
-  controller: Controller,
-  actions: readonly CardAction[],
+  models: Models,
+  shares: ReadonlyMap<number, readonly CardAction[]>,
+  find: (controllerId: number) => Controller | undefined,
 ): Promise<void> {
-  const { fullWrite, resources, status } = controller;
-  for (const { idClass } of actions.filter(isRevocation)) fullWrite?.passOver(idClass.props.id);
-  await resources.identifiersActionsList.pushBatch(actions);
-  if (status !== "ONLINE") writeSyncLog(controller, "DEFERRED", { identifiers: actions.length }, CORE);
+  for (const [id, actions] of shares)
+    for (const { idClass } of actions.filter(isRevocation)) find(id)?.fullWrite?.passOver(idClass.props.id);
+  await models.ControllerAction.changeQueues(() =>
+    storeCardActions(models, shares, (id) => find(id)?.resources.identifiersActionsList),
+  );
+  for (const [id, { length }] of shares) {
+    const controller = find(id);
+    if (controller && controller.status !== "ONLINE")
+      writeSyncLog(controller, "DEFERRED", { identifiers: length }, CORE);
+  }
 }
 
 /**
- * Carries out the changes of cards that wait. While all cards are being written only those that open nothing any more get
- * in between, and the rest waits for the end of that.
+ * Carries out the changes of cards that wait. While all cards are being written, or cleared, only those that open nothing
+ * any more get in between, and the rest waits for the end of that.
  */
 export async function smartSyncIdentifiersThread(controller: Controller, bus: Bus): Promise<BasicResponse> {
-  const { deleteIdentifier, identifiersActionsList: queue, scheduleSmart } = controller.resources;
-  const counts = { written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 };
+  const { identifiersActionsList: queue, scheduleSmart } = controller.resources;
+  const { counts } = queue;
   const done: PendingAction[] = [];
   let refusal: BasicResponse | undefined;
   const settle = (action: PendingAction, fate: CardFate, result: BasicResponse) => {
@@ -52,13 +63,8 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
   log.console(SUB_MODULE, "SMART_SYNC_IDENTIFIERS_START_INFO", serial);
   const updated = await attempt(async () => {
     await queue.replaceUnreadable();
-    const batch = queue.pull(controller.fullWrite ? isRevocation : () => true);
     const isOutdated = (action: PendingAction) => queue.isOutdated(action);
-    await updateCards(controller, bus, batch, {
-      isOutdated,
-      mustStop: () => deleteIdentifier.isReady() || queue.hasNewRemovals(),
-      settle,
-    });
+    await updateCards(controller, bus, queue.pull(), { isOutdated, settle });
     return ok("Cards are up to date");
   });
   // Some rules count the hours of the zone.
@@ -69,8 +75,11 @@ export async function smartSyncIdentifiersThread(controller: Controller, bus: Bu
 
   const { written, deleted } = counts;
   if (refusal || deleted > 0) reportRemovals(controller, SUB_MODULE, refusal);
-  const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const result = isOk(updated) ? cleared : updated;
+  // Many cards take many runs, and the history tells of all at once.
+  if (isOk(result) && queue.isReady()) return result;
+  queue.counts = noCounts();
+  const failed = counts.unwritten + counts.undeleted + counts.homeless;
   const isNews = writeSmartSyncLog(
     controller,
     { written, deleted, failed },

@@ -137,7 +137,8 @@ export class Controller {
   /** Where it was when another device was found there. */
   takenAddress: number | null = null;
   private missedPolls = 0;
-  private readonly timers = new Set<NodeJS.Timeout>();
+  /** They end with it. */
+  readonly timers = new Set<NodeJS.Timeout>();
 
   constructor(
     fields: ControllerFields,

@@ -90,16 +90,23 @@ export async function setMode(
   return results.find((result) => !isOk(result)) ?? results.at(-1) ?? ok("Done successfully");
 }
 
-async function setBlockMode({ props }: Controller, { header, line }: Bus, mode: number) {
+/* Pages show what the controller has told last, and send that back: what was just set is noted as told. */
+
+async function setBlockMode({ modes, props }: Controller, { header, line }: Bus, mode: number) {
   const result = await registers.setBlockModeState(props.idOnBus, header, mode, line);
-  if (isOk(result)) log.console("MODE_SET", "BLOCKMODE_CHANGE_INFO");
-  else log.report("MODE_SET", "BLOCKMODE_CHANGE_ERROR", ` [${result.message}]`);
+  if (isOk(result)) {
+    modes.update({ blockMode: Number(mode) });
+    log.console("MODE_SET", "BLOCKMODE_CHANGE_INFO");
+  } else log.report("MODE_SET", "BLOCKMODE_CHANGE_ERROR", ` [${result.message}]`);
   return result;
 }
 
 async function setSecurityMode(controller: Controller, { header, line }: Bus, isOn: boolean) {
   const result = await registers.setSecurModeState(controller.props.idOnBus, header, isOn, line);
-  if (isOk(result)) return result;
+  if (isOk(result)) {
+    controller.modes.update({ securMode: Number(isOn) });
+    return result;
+  }
   log.report("MODE_SET", "SECURITYMODE_CHANGE_ERROR", ` [${result.message}]`);
   // The line doesn't wait for the database.
   log.watch("MODE_SET", restoreSecurityMode(controller));

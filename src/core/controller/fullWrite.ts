@@ -50,6 +50,8 @@ export class FullWrite {
   /** No other controller of the bus is being written. */
   hasTurn = true;
   isListing = false;
+  /** The door has come to another zone. Nothing of the list is written any more, or left in the queue. */
+  isOutdated = false;
   private readonly stages = newStages();
   private readonly origin;
   private busy: ReturnType<Controller["startBusy"]> = null;
@@ -76,6 +78,7 @@ export class FullWrite {
   }
 
   async goOn(bus: Bus): Promise<BasicResponse> {
+    if (this.isOutdated) return this.beginAnew().goOn(bus);
     if (!this.list) {
       log.watch(SUB_MODULE, this.makeList());
       return failure("ERROR_NOT_READY", "The list of cards is being made");
@@ -102,6 +105,15 @@ export class FullWrite {
     this.removed.add(cardId);
   }
 
+  /** The next one keeps the turn of this one: half of what the door holds is wrong. */
+  private beginAnew(): FullWrite {
+    const { controller } = this;
+    controller.endBusy(this.busy);
+    controller.pendingIdentifiersSync = false;
+    controller.fullWrite = new FullWrite(controller);
+    return controller.fullWrite;
+  }
+
   /** Neither the line nor the removals of this controller wait for it. */
   private async makeList(): Promise<void> {
     const { controller } = this;
@@ -110,6 +122,7 @@ export class FullWrite {
     this.isListing = true;
     this.former = resources.identifiersActionsList.list();
     const made = await attempt(async () => makeCardList?.(props.id) ?? failure("ERROR_NOT_READY", "No list"));
+    if (made.status === "ERROR_NOT_FOUND") return this.withdraw();
     this.isListing = false;
     controller.listFailedAt = isOk(made) ? undefined : Date.now();
     if (isOk(made)) {
@@ -119,6 +132,13 @@ export class FullWrite {
       controller.fullWrite = undefined;
       log.console(SUB_MODULE, "IDENTIFIER_INVOKE_ERROR", `  SERIAL: [${props.serial}] ${made}`);
     }
+  }
+
+  /** Another request that comes from now on is a new one. */
+  private withdraw(): Promise<void> {
+    const forgotten = forgetRequest(this.controller);
+    this.end("DONE");
+    return forgotten;
   }
 
   private async begin(): Promise<void> {
@@ -220,6 +240,7 @@ export class FullWrite {
       await services.models.ControllerMemory.getIdentifiersQtyByCntrl(props.id),
     );
     const chosen = new Set(cards.map((card) => card.props.id));
+    this.giveWay();
     await this.leaveToOthers(this.uncleared.filter((id) => !chosen.has(id)).map(removalOf));
     if (!this.hasFailed) await resources.identifiersActionsList.clear(this.former);
     await forgetRequest(controller);
@@ -272,6 +293,7 @@ export class FullWrite {
   }
 
   private readonly giveWay = (): void => {
+    if (this.isOutdated) throw failure("ERROR_NOT_READY", "The door has come to another zone");
     giveWayToRemovals(this.controller);
     if (!this.hasTurn) throw failure("ERROR_NOT_READY", "Another controller is being written");
   };

@@ -71,7 +71,9 @@ export async function takeOverCards(
     await ControllerMemory.table.delete(inPlaces);
     unwrap(await ControllerMemory.addSlots(slots));
   });
-  if (actions.length > 0) await invokeSmartSyncIdentifiers(controller, actions);
+  const { models } = controller.services;
+  if (actions.length > 0)
+    await invokeSmartSyncIdentifiers(models, new Map([[controllerId, actions]]), () => controller);
 }
 
 /** Finds the known cards that each one can be, the likeliest first. Those that can be none are added. */

@@ -787,7 +787,8 @@ onBothEngines((database) => {
       await read();
       record("0C 0000 at 13");
       await read();
-      expect(isOk(await clearMemoryKeepSettings()(controller, bus))).toBe(true);
+      controller.maintenance = clearMemoryKeepSettings(controller);
+      expect(isOk(await controller.maintenance(controller, bus))).toBe(true);
       await read();
       await read();
       expect(mismatches()).toEqual([]);

@@ -63,6 +63,11 @@ export class ControllerManager {
     for (const controller of this.listMap.values()) if (controller.props.inSystem) controller.leaveBus();
   }
 
+  /** The serial numbers of those that are on the bus as it is connected now, whoever's they are. */
+  get foundSerials(): string[] {
+    return this.found.flatMap(({ passport }) => (isOk(passport) ? String(passport.data.serial) : []));
+  }
+
   /** Loads the stored controllers. One that is in the list already keeps its object. */
   sync(): Promise<BasicResponse> {
     return this.inTurn(

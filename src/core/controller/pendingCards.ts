@@ -1,7 +1,6 @@
 import type { ListedAction } from "../../models/controllerActionListModel.ts";
 import type { Models } from "../../models/registry.ts";
 import { ok, unwrap } from "../../utils/response.ts";
-import { Turns } from "../../utils/turns.ts";
 import { timeDiff } from "../helpers.ts";
 import {
   ACCESS_TYPE_SOURCE,
@@ -9,6 +8,7 @@ import {
   IdentifierClass,
   type StatusFlags,
 } from "../identifierClass.ts";
+import { LONGEST_RUN } from "./cardSlots.ts";
 import type { Card, CardAction } from "./cardWork.ts";
 import { type Controller, REPAIR_TIME_MS } from "./types.ts";
 
@@ -20,6 +20,9 @@ export interface PendingAction extends CardAction {
   /** Without a free cell it waits for one. */
   lacksCell?: boolean;
 }
+
+/** What has become of cards. */
+export const noCounts = () => ({ written: 0, unwritten: 0, deleted: 0, undeleted: 0, homeless: 0 });
 
 /** An action as it is stored, with the row of its card. */
 export interface StoredAction {
@@ -35,14 +38,17 @@ export interface StoredAction {
  * controller has taken them.
  */
 export class IdentifiersSmartSyncStorageClass {
+  /** Since the history of the controller has told of it. */
+  counts = noCounts();
   private readonly actionList = new Map<number, PendingAction>();
-  /** Those of them that nothing else goes before: whoever writes asks for them before each command. */
+  /** Those of them that go before all others: whoever writes asks for them before each command. */
   private readonly revocations = new Map<number, PendingAction>();
+  /** Those of these, again, whose cards were taken away themselves. */
+  private readonly losses = new Map<number, PendingAction>();
   /** Stored by older versions, or damaged. */
   private unreadable: StoredAction[] = [];
   /** What the run that goes on has taken along, by card. */
   private underWay: ReadonlyMap<number, PendingAction> = new Map();
-  private readonly turns = new Turns();
 
   constructor(
     private readonly controller: Controller,
@@ -64,9 +70,9 @@ export class IdentifiersSmartSyncStorageClass {
     return hasDue(this.revocations);
   }
 
-  /** The same of those that the run that goes on hasn't taken along. */
-  hasNewRemovals(): boolean {
-    return hasDue(this.revocations, (action) => this.underWay.get(action.idClass.props.id) !== action);
+  /** Whether one of them was taken away itself, and not by a rule. */
+  hasLosses(): boolean {
+    return hasDue(this.losses);
   }
 
   isAboutToWrite(cardId: number): boolean {
@@ -77,11 +83,17 @@ export class IdentifiersSmartSyncStorageClass {
     return [...this.actionList.values()];
   }
 
-  /** Takes along what can be carried out now. */
-  pull(isWanted: (action: PendingAction) => boolean): PendingAction[] {
-    const batch = this.list().filter((action) => isDue(action) && isWanted(action));
-    this.underWay = new Map(batch.map((action) => [action.idClass.props.id, action]));
-    return batch;
+  /**
+   * Takes along some of the most pressing ones, those that came last: who has just got a card stands at the door, while a
+   * department can wait. While all cards are being written, or cleared, the ordinary ones do, too.
+   */
+  pull(): PendingAction[] {
+    const { fullWrite, maintenance } = this.controller;
+    const ordinary = fullWrite || maintenance ? [] : [this.actionList];
+    const pressing = [this.losses, this.revocations, ...ordinary].find(hasDue) ?? new Map();
+    const newest = [...pressing.values()].filter(isDue).reverse().slice(0, LONGEST_RUN);
+    this.underWay = new Map(newest.map((action) => [action.idClass.props.id, action]));
+    return newest;
   }
 
   /** Whether something newer has come for the card. What an operator has deleted meanwhile is still carried out. */
@@ -129,8 +141,7 @@ export class IdentifiersSmartSyncStorageClass {
 
   /** Forgets one whose row is gone. */
   clearInQueue(id: number): void {
-    this.actionList.delete(id);
-    this.revocations.delete(id);
+    for (const actions of [this.actionList, this.revocations, this.losses]) actions.delete(id);
   }
 
   /** A cell has become free. */
@@ -153,19 +164,18 @@ export class IdentifiersSmartSyncStorageClass {
     this.unreadable = [];
   }
 
-  private async store(actions: readonly CardAction[]): Promise<void> {
+  private store(actions: readonly CardAction[]): Promise<void> {
     const { props, services } = this.controller;
-    const ids = await storeCardActions(services.models, props.id, actions);
-    for (const action of actions) {
-      const id = ids.get(action.idClass.props.id);
-      if (id !== undefined) this.put({ ...action, id });
-    }
+    return storeCardActions(services.models, new Map([[props.id, actions]]), () => this);
   }
 
-  private put(action: PendingAction): void {
+  /** Takes over what is stored. */
+  put(action: PendingAction): void {
+    // It becomes the newest.
+    this.clearInQueue(action.id);
     this.actionList.set(action.id, action);
     if (isRevocation(action)) this.revocations.set(action.id, action);
-    else this.revocations.delete(action.id);
+    if (isLoss(action)) this.losses.set(action.id, action);
   }
 
   /** Whoever works out their access has to be there. */
@@ -175,17 +185,24 @@ export class IdentifiersSmartSyncStorageClass {
 
   /** Rows and list change together. */
   private inTurn<T>(change: () => Promise<T>): Promise<T> {
-    return this.turns.take("rows", change);
+    return this.controller.services.models.ControllerAction.changeQueues(change);
   }
 }
 
-/** Stores them for a controller that isn't there to queue them. */
+/**
+ * Stores changed cards for controllers, by their ids, all or nothing, and puts them into the queues that are there. Whoever
+ * calls it has the turn to change queues.
+ */
 export async function storeCardActions(
   { ControllerAction }: Models,
-  controllerId: number,
-  actions: readonly CardAction[],
-): Promise<ReadonlyMap<number, number>> {
-  return unwrap(await ControllerAction.storeAll(controllerId, actions.map(rowOf)));
+  shares: ReadonlyMap<number, readonly CardAction[]>,
+  queueOf: (controllerId: number) => IdentifiersSmartSyncStorageClass | undefined,
+): Promise<void> {
+  const changes = [...shares].flatMap(([controllerId, actions]) =>
+    actions.map((action) => ({ action, controllerId, ...rowOf(action) })),
+  );
+  const idOf = unwrap(await ControllerAction.storeAll(changes));
+  for (const change of changes) queueOf(change.controllerId)?.put({ ...change.action, id: idOf(change) });
 }
 
 /** Whether it takes the card out. */
@@ -210,11 +227,13 @@ function rowOf({ idClass }: CardAction) {
   return { identifierId: props.id, accessType: accessRules, statusFlags: statusFlag };
 }
 
-function hasDue(
-  actions: ReadonlyMap<number, PendingAction>,
-  isWanted: (action: PendingAction) => boolean = () => true,
-): boolean {
-  for (const action of actions.values()) if (isDue(action) && isWanted(action)) return true;
+/** Whether the card itself opens nothing any more, whatever its owner may do. */
+function isLoss({ idClass }: CardAction): boolean {
+  return idClass.statusFlag.delete === true || idClass.props.accessDenied;
+}
+
+function hasDue(actions: ReadonlyMap<number, PendingAction>): boolean {
+  for (const action of actions.values()) if (isDue(action)) return true;
   return false;
 }
 

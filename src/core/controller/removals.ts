@@ -3,7 +3,7 @@ import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/resp
 import { timeDiff } from "../helpers.ts";
 import { isCardExpired } from "./cardCells.ts";
 import { CardMemory } from "./cardMemory.ts";
-import { CardSlots } from "./cardSlots.ts";
+import { CardSlots, LONGEST_RUN } from "./cardSlots.ts";
 import { findLocked } from "./lockedEmployees.ts";
 import { log } from "./log.ts";
 import { type Bus, type Controller, REPAIR_TIME_MS } from "./types.ts";
@@ -15,6 +15,10 @@ export class DeleteCardsClass {
 
   isReady(): boolean {
     return this.getList().length > 0;
+  }
+
+  has(cardId: number): boolean {
+    return this.cardsForDelete.has(cardId);
   }
 
   /** Those that can be cleared now. */
@@ -50,28 +54,32 @@ export function reportRemovals({ props }: Controller, step: string, failed: Basi
 export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): Promise<BasicResponse> {
   const { fullWrite, resources, services } = controller;
   const { deleteIdentifier } = resources;
-  const ids = deleteIdentifier.getList();
+  const ids = deleteIdentifier.getList().slice(0, LONGEST_RUN);
   const busy = controller.startBusy("IDENTIFIERS_WRITE", ids.length);
   let refusal: BasicResponse | undefined;
   const result = await attempt(async () => {
     const rows = await services.models.Identifier.table.byId(ids, ["employeeId", "validTo"]);
-    const isLocked = await findLocked(services, [...rows.values()]);
+    const valid = [...rows.values()].filter((card) => !isCardExpired(card));
+    const isLocked = await findLocked(services, valid);
     const slots = await CardSlots.read(controller, new CardMemory(controller, bus), ids);
-    for (const [index, id] of ids.entries()) {
+    const isOver = (id: number) => {
       const card = rows.get(id);
-      if (!card || isCardExpired(card) || isLocked(card)) {
-        fullWrite?.passOver(id);
-        const cleared = await slots.clear(id);
-        if (!isOk(cleared)) {
-          log.console("RECONCILIATION", "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR", `  MESSAGE: [${cleared}]`);
-          refusal = cleared;
-          deleteIdentifier.refuse(id);
-          continue;
-        }
-      }
-      deleteIdentifier.commit(id);
+      return !card || isCardExpired(card) || isLocked(card);
+    };
+    const settled = new Set(ids);
+    const out = ids.filter(isOver);
+    for (const [index, id] of out.entries()) {
+      fullWrite?.passOver(id);
+      const cleared = await slots.clear(id);
       controller.updateBusy(busy, index + 1);
+      if (isOk(cleared)) continue;
+      log.console("RECONCILIATION", "DELETE_IDENTIFIER_FROM_CONTROLLER_ERROR", `  MESSAGE: [${cleared}]`);
+      refusal = cleared;
+      deleteIdentifier.refuse(id);
+      settled.delete(id);
     }
+    await slots.forget(out.filter((id) => settled.has(id)));
+    for (const id of settled) deleteIdentifier.commit(id);
     reportRemovals(controller, "RECONCILIATION", refusal);
     return ok("Cards without access are cleared");
   });
@@ -82,6 +90,13 @@ export async function syncDeleteIdentifiers(controller: Controller, bus: Bus): P
 /** Whether a run that goes on has the card among those that it is going to write. */
 export function isAboutToWrite({ fullWrite, resources }: Controller, cardId: number): boolean {
   return fullWrite?.isAboutToWrite(cardId) || resources.identifiersActionsList.isAboutToWrite(cardId);
+}
+
+/** Whether what our tables tell of a card in a controller may be over soon: the card is to be taken out, or all are written. */
+export function isInQuestion(controller: Controller, cardId: number): boolean {
+  const { invokeIdentifiersFlag, maintenance, pendingIdentifiersSync, resources } = controller;
+  const isRewritten = invokeIdentifiersFlag || pendingIdentifiersSync || maintenance !== undefined;
+  return isRewritten || resources.deleteIdentifier.has(cardId) || isAboutToWrite(controller, cardId);
 }
 
 /** Whether cards wait to be taken out of a controller. */

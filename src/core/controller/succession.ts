@@ -17,8 +17,8 @@ export async function takeOverDoor(controller: Controller, former: ControllerRow
   const lockTimes = await lockTimesOf(controller, former);
   await connection.transaction(async () => {
     const settings = { name, desc, inverseDirection, activeGeneralTime, utcTimeZoneId };
-    // The write of all cards clears the memory, too.
-    unwrap(await Controller.setGlobalProps(props.id, { ...settings, clearMemory: false }));
+    // The write of all cards clears what it has from its past, even if the door has left its zone by then.
+    unwrap(await Controller.setGlobalProps(props.id, { ...settings, clearMemory: true }));
     await ModePeriods.table.delete({ cntrlId: props.id });
     await ModePeriods.table.insertAll(periods.map(({ id, ...period }) => ({ ...period, cntrlId: props.id })));
     if (lockTimes) unwrap(await LockTime.keep(props.id, lockTimes));

@@ -2,6 +2,7 @@ import { attempt, isOk } from "../../utils/response.ts";
 import { type Bus, LongRun, type ScanRecord } from "../controllerClass.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { ConvertorClass } from "../converterClass.ts";
+import type { ConverterInfo } from "../vantelProtocol.ts";
 import type { Connection } from "./connection.ts";
 import { getConverterFullInfoPack } from "./information.ts";
 import { log } from "./log.ts";
@@ -36,13 +37,18 @@ export class BusScan {
   }
 
   private read(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
-    const { controllersManager, props, silence } = this.converter;
+    const { converter, found } = this;
+    const { controllersManager, props, silence } = converter;
+    // To read a long bus takes a while. Whoever looks for another converter doesn't wait for that.
+    const tell = ({ serial }: ConverterInfo) => {
+      converter.toldSerial = serial;
+    };
     // Those that are polled show their passports in a step of their own.
     const members = [...controllersManager.listMap.values()].filter(({ props }) => props.inSystem);
     const active = members.filter(({ props }) => props.state === ControllerStates.ACTIVE);
     const polled = new Set(active.map(({ props }) => props.idOnBus));
     const isLeftOut = (address: number) => silence.has(address) || polled.has(address);
-    return getConverterFullInfoPack(bus, props.serial, { isLeftOut, controllers: this.found });
+    return getConverterFullInfoPack(bus, props.serial, { tell, isLeftOut, controllers: found });
   }
 
   /** A converter that didn't answer gets its line opened anew, or is asked on if only itself can do that. */
@@ -50,8 +56,9 @@ export class BusScan {
     const { connection, converter } = this;
     const read = await this.run.result;
     if (isOk(read)) {
-      log.watch(SUB_MODULE, converter.learn(read.data.info));
+      // Whose doors are there tells whether the converter is the right one.
       this.tellControllers();
+      log.watch(SUB_MODULE, converter.learn(read.data.info));
     } else {
       log.fault(SUB_MODULE, read);
       if (connection.client === converter.client) await converter.restartLineAfterExchangeError();

@@ -88,7 +88,7 @@ export class OperatorCommands {
     if (!isClear && !options.cards && !options.events)
       return failure("ERROR_INVALID_PARAMETER", "Nothing to read: cards and events are disabled");
 
-    controller.maintenance = isClear ? clearMemoryKeepSettings() : importAllData(options);
+    controller.maintenance = isClear ? clearMemoryKeepSettings(controller) : importAllData(options);
     return ok(`${name} maintenance [${operation}] queued`, { controllerId, operation });
   }
 

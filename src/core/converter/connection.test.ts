@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { type Site, startSite } from "../../../simulator/index.ts";
+import { dataOf } from "../../../test/support/results.ts";
 import { TcpClient } from "../../utils/tcpClient.ts";
 import { readMemory, writeMemory } from "../controller/memory.ts";
 import { setDoorState } from "../controller/registers.ts";
@@ -27,16 +28,16 @@ beforeEach(async () => {
 });
 
 test("a lost or damaged answer costs no more than the line usually needs", async () => {
-  const read = () => readMemory(2, HEADER_BYTE, ...CARDS, 8, connection);
+  const read = async () =>
+    dataOf(await readMemory(2, HEADER_BYTE, ...CARDS, 8, connection)).dataPacketRaw.subarray(8);
   for (let exchange = 0; exchange < 30; exchange++) await read();
   const begin = performance.now();
   site.fault("silent", { times: 2 });
-  expect(await writeMemory(2, HEADER_BYTE, ...CARDS, [1, 2, 3, 4], connection)).toMatchObject({
-    status: "OK",
-  });
-  for (const kind of ["broken", "silent", "broken"] as const) {
+  const cell = [1, 2, 3, 4, 5, 6, 7, 8];
+  expect(await writeMemory(2, HEADER_BYTE, ...CARDS, cell, connection)).toMatchObject({ status: "OK" });
+  for (const kind of ["broken", "silent", "misleading", "broken"] as const) {
     site.fault(kind);
-    expect(await read()).toMatchObject({ status: "OK" });
+    expect(await read()).toEqual(Uint8Array.from(cell));
   }
   expect(performance.now() - begin).toBeLessThan(1000);
   expect(silence.has(2)).toBe(false);

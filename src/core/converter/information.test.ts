@@ -13,6 +13,7 @@ const FULL = "K480-WEB converter S/N:00214\r\nVersion 3.0.75\r\nCurrent mode is 
 const CUT = "K480-WEB converter S/N:00";
 const REFUSED = "\x02HJ\r";
 const SHORT = "K480-WEB S/N:00214,Mode:1\r";
+const [DAMAGED, OTHER] = [FULL.replace("214", "215"), FULL.replace("214", "300")];
 
 /** A line on which each request gets the next of these texts; null is silence. */
 function lineWith(...replies: (string | null)[]) {
@@ -30,8 +31,25 @@ describe("the description of a converter", () => {
     ["from its short answer", [REFUSED, REFUSED, SHORT], ""],
   ])("is read %s", async (_, replies, firmwareVersion) => {
     const line = lineWith(...replies);
-    const info = await getConverterFullInfo(line, undefined);
+    const info = await getConverterFullInfo(line, "00214");
     expect(info).toMatchObject({ data: { type: "K480-WEB", serial: "00214", firmwareVersion } });
+    expect(line.write).toHaveBeenCalledTimes(replies.length);
+  });
+
+  test.each([
+    ["a damaged number", "00214", [DAMAGED, FULL], "00214"],
+    ["the number of another converter", "00214", [OTHER, OTHER], "00300"],
+    ["the number of an unknown one", undefined, [DAMAGED, FULL, FULL], "00214"],
+    [
+      "another number each time",
+      "00214",
+      [5, 6, 7, 8, 9].map((digit) => FULL.replace("4\r", `${digit}\r`)),
+      undefined,
+    ],
+  ])("is asked for again after %s", async (_, known, replies, serial) => {
+    const line = lineWith(...replies);
+    const info = await getConverterFullInfo(line, known);
+    expect(isOk(info) ? info.data.serial : undefined).toBe(serial);
     expect(line.write).toHaveBeenCalledTimes(replies.length);
   });
 
@@ -103,7 +121,7 @@ describe("on a bus", () => {
     vi.spyOn(line, "write").mockImplementation(async (...request) =>
       lost.includes(++asked) ? { status: "ERROR_TIMEOUT", message: "" } : write(...request),
     );
-    const read = await getConverterFullInfoPack(opened.bus, undefined);
+    const read = await getConverterFullInfoPack(opened.bus, "00214");
     const found = isOk(read) ? read.data.controllers : [];
     expect(found.map(({ idOnBus, passport }) => [idOnBus, passport.status]).sort()).toEqual(
       [2, 3, 4, 5].map((address) => [address, "OK"]),

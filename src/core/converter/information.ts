@@ -27,6 +27,9 @@ const DEF_GET_SERIAL_CONTROLLER_TIMOUT_MS = Number(process.env.DEF_GET_SERIAL_CO
 const fullInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 const smallInfoRequest = new VantelOutgoingPacket(CMD_TYPE.GET_SMALL_INFO).getGenericFormat();
 
+/** On a bad line. */
+const MOST_READINGS = 5;
+
 /** How often a scan asks again for what it didn't get: any answer may get lost. */
 const REPEATS = 3;
 
@@ -36,8 +39,25 @@ const REPEAT_PAUSE = 500;
 /** The address that stands for the converter itself. */
 const CONVERTER = 0;
 
-/** How a converter describes itself. The serial number is the one that we know, for the log. */
+/**
+ * How a converter describes itself. A text has no checksum: another serial number than the one that we know counts once it
+ * has come twice.
+ */
 export async function getConverterFullInfo(
+  line: Line,
+  serial: string | undefined,
+): Promise<BasicResponse<ConverterInfo>> {
+  const told = [serial];
+  for (let readings = 0; readings < MOST_READINGS; readings++) {
+    const info = await readDescription(line, serial);
+    if (!isOk(info) || told.includes(info.data.serial)) return info;
+    told.push(info.data.serial);
+  }
+  return failure("ERROR_INVALID_DATA", "The converter tells another serial number each time");
+}
+
+/** The serial number is the one that we know, for the log. */
+async function readDescription(
   line: Line,
   serial: string | undefined,
 ): Promise<BasicResponse<ConverterInfo>> {
@@ -81,6 +101,8 @@ interface BusInformation {
 }
 
 interface BusReading {
+  /** Gets what the converter tells of itself, before its bus is read. */
+  tell?(info: ConverterInfo): void;
   isLeftOut?(address: number): boolean;
   /** Gets each controller as soon as its passport is read. */
   controllers?: ScanRecord[];
@@ -90,11 +112,12 @@ interface BusReading {
 export function getConverterFullInfoPack(
   bus: Bus,
   serial: string | undefined,
-  { isLeftOut = () => false, controllers = [] }: BusReading = {},
+  { tell = () => {}, isLeftOut = () => false, controllers = [] }: BusReading = {},
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
     // A line on which the converter itself is silent had better be opened anew soon.
     const info = unwrap(await insist(() => getConverterFullInfo(bus.line, serial), 1));
+    tell(info);
     let addresses = unwrap(await insist(() => getControllerListOrign(bus), REPEATS)) ?? [];
     for (let repeats = REPEATS; addresses.length > 0; repeats--) {
       const missed: number[] = [];

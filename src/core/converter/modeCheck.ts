@@ -47,6 +47,8 @@ export class ModeCheck {
   wrongMode = false;
   /** Whether there was an answer to the last question. Only a converter gives one. */
   isAnswered = false;
+  /** The serial number in it. */
+  serial: string | undefined;
 
   /**
    * Reads the mode and answers whether to work with the converter. Older ones don't answer, so without an
@@ -56,6 +58,7 @@ export class ModeCheck {
     const read = await readConverterMode(line);
     this.isAnswered = isOk(read);
     if (!isOk(read)) return !this.wrongMode;
+    this.serial = read.data.serial;
     const wasWrong = this.wrongMode;
     this.converterMode = read.data.mode;
     this.wrongMode = !isConverterModeAdvanced(read.data.mode);

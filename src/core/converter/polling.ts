@@ -14,7 +14,7 @@ import { type LapStep, laps, remindOfFire, syncFireMode, type Turn } from "./lap
 import { log } from "./log.ts";
 import { DEF_CONVERTER_MODE_RECHECK_INTERVAL } from "./modeCheck.ts";
 import type { QueueEntry } from "./types.ts";
-import { controllersToWrite, write } from "./writings.ts";
+import { controllersToWrite, hasLostCards, write } from "./writings.ts";
 
 const SUB_MODULE = "CONVERTER_ACTIVE_STATE_HANDLER";
 
@@ -165,6 +165,7 @@ export class Polling {
     if (this.connection.props.type !== "SERIAL") return modeCheck.pass();
     const isRight = await modeCheck.checkConverterMode(this.connection, props.serial);
     this.connection.hasAnswered ||= modeCheck.isAnswered;
+    if (modeCheck.isAnswered) this.converter.toldSerial = modeCheck.serial;
     queue.refuse(() => modeCheck.refusal);
     return isRight;
   }
@@ -264,7 +265,10 @@ export class Polling {
       const visit = countdown(LONGEST_VISIT);
       const share = () => Math.min(visit(), timeLeft() - reserved);
       this.lastWritten = controller;
+      const { sent } = this.connection;
       await write(converter, controller, this.takeTurn(share)).catch((error) => log.fault(SUB_MODULE, error));
+      // A card that somebody takes away meanwhile doesn't wait for the end of the round.
+      if (this.connection.sent > sent && hasLostCards(converter)) return true;
     }
     return waiting.length > 0;
   }

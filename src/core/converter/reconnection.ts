@@ -1,36 +1,43 @@
+import { timeDiff } from "../helpers.ts";
+
 const DEF_CONVERTER_RECONNECT_INTERVAL = 30_000;
-const DEF_RECONNECT_ERROR_FAST_RETRY_QTY = 3;
 const DEF_RECONNECT_ERROR_FAST_RETRY_MS = 1000;
 
-/** When a converter's line is opened again. The first few attempts after a failure come quickly. */
+/** In milliseconds. A converter that has lost its power, or a switch before it, is back by then, most of the time. */
+const LONGEST_START = 300_000;
+
+/** How many connections that lead to nobody are followed by a quick attempt. */
+const DEF_EXCHANGE_ERROR_FAST_RETRY_QTY = 3;
+
+/** When a converter's line is opened again. At first the attempts after a failure come quickly. */
 export class Reconnection {
   /** When the last attempt began; 0 makes the next one due at once. */
   lastReconnectTimeStamp = 0;
-  /** How many attempts to open the line have failed in a row. */
-  reconnectErrorCount = 0;
   /** How many connections in a row have ended before the converter had answered. */
   exchangeErrorCount = 0;
   /** The device itself is gone. Whoever sees it again calls `retryNow`. */
   awaitingDevice = false;
   /** Doors behind the line have to hear of a fire, or of its end. */
   isPressing = false;
+  /** When the first of the attempts failed that have failed in a row. */
+  private failingSince: number | undefined;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;
   /** The device starts anew. It can be there again at any moment of that time. */
   private start = { begin: 0, ms: 0 };
 
   get isQuick(): boolean {
-    const { start } = this;
-    if (this.isPressing || Math.abs(Date.now() - start.begin) < start.ms) return true;
-    const failures = this.reconnectErrorCount || this.exchangeErrorCount;
-    return failures > 0 && failures <= DEF_RECONNECT_ERROR_FAST_RETRY_QTY;
+    const { exchangeErrorCount, failingSince, start } = this;
+    if (this.isPressing || !timeDiff(Date.now(), start.begin, start.ms)) return true;
+    if (failingSince !== undefined) return !timeDiff(Date.now(), failingSince, LONGEST_START);
+    return exchangeErrorCount > 0 && exchangeErrorCount <= DEF_EXCHANGE_ERROR_FAST_RETRY_QTY;
   }
 
   /** Also after the server's clock was set back. */
   get isDue(): boolean {
     const pause =
       this.isQuick || this.isLost ? DEF_RECONNECT_ERROR_FAST_RETRY_MS : DEF_CONVERTER_RECONNECT_INTERVAL;
-    return Math.abs(Date.now() - this.lastReconnectTimeStamp) > pause;
+    return timeDiff(Date.now(), this.lastReconnectTimeStamp, pause);
   }
 
   /** Before the attempt, so that no second one starts beside it. */
@@ -40,7 +47,7 @@ export class Reconnection {
   }
 
   succeed(): void {
-    this.reconnectErrorCount = 0;
+    this.failingSince = undefined;
     this.awaitingDevice = false;
   }
 
@@ -54,7 +61,7 @@ export class Reconnection {
 
   fail(isDeviceGone: boolean): void {
     this.awaitingDevice = isDeviceGone;
-    this.reconnectErrorCount = isDeviceGone ? 0 : this.reconnectErrorCount + 1;
+    this.failingSince = isDeviceGone ? undefined : (this.failingSince ?? Date.now());
     if (isDeviceGone) this.exchangeErrorCount = 0;
   }
 

@@ -1,20 +1,22 @@
 import { expect, test } from "vitest";
 import { useSettings } from "../../../test/support/settings.ts";
-import type { Controller } from "../controllerClass.ts";
+import { type Controller, smartSyncIdentifiersThread } from "../controllerClass.ts";
 import type { ConvertorClass } from "../converterClass.ts";
 import type { Turn } from "./laps.ts";
-import { controllersToWrite, write } from "./writings.ts";
+import { controllersToWrite, hasLostCards, write } from "./writings.ts";
 
 type Store = keyof Controller["resources"];
+type Ready = Store | "removals" | "losses";
 
 const cells = { flags: {}, memorySizeBits: 512 };
 const services = { makeCardList: () => {} };
 const full = { invokeIdentifiersFlag: true };
 
-function controllerWith(ready: (Store | "removals")[], fields: object): Controller {
+function controllerWith(ready: Ready[], fields: object): Controller {
   const store = (name: Store) => ({
     isReady: () => ready.includes(name),
-    hasRemovals: () => ready.includes("removals"),
+    hasRemovals: () => ready.includes("removals") || ready.includes("losses"),
+    hasLosses: () => ready.includes("losses"),
   });
   const stores: Store[] = ["deleteIdentifier", "identifiersActionsList", "scheduleSmart"];
   return {
@@ -30,9 +32,10 @@ function controllerWith(ready: (Store | "removals")[], fields: object): Controll
   } as unknown as Controller;
 }
 
-function busOf(controllers: Controller[], fireLock?: object): ConvertorClass {
+function busOf(controllers: Controller[], inFire: Controller[] = []): ConvertorClass {
   const listMap = new Map(controllers.entries());
-  return { controllersManager: { listMap }, checkFireLock: () => fireLock } as unknown as ConvertorClass;
+  const checkFireLock = (controller: Controller) => (inFire.includes(controller) ? {} : undefined);
+  return { controllersManager: { listMap }, checkFireLock } as unknown as ConvertorClass;
 }
 
 async function firstRun(controller: Controller, converter = busOf([controller])): Promise<string[]> {
@@ -45,9 +48,14 @@ async function firstRun(controller: Controller, converter = busOf([controller]))
   return ran;
 }
 
-test.each<[string, (Store | "removals")[], object, string[]]>([
-  ["removals", ["deleteIdentifier", "removals", "scheduleSmart"], full, ["syncDeleteIdentifiers"]],
-  ["cards taken away", ["removals", "scheduleSmart"], full, ["smartSyncIdentifiersThread"]],
+test.each<[string, Ready[], object, string[]]>([
+  [
+    "cards taken away",
+    ["deleteIdentifier", "removals", "scheduleSmart"],
+    full,
+    ["smartSyncIdentifiersThread"],
+  ],
+  ["cards whose time is over", ["deleteIdentifier", "scheduleSmart"], full, ["syncDeleteIdentifiers"]],
   ["all cards", ["identifiersActionsList", "scheduleSmart"], full, ["syncIdentifiersThread"]],
   ["changed cards", ["identifiersActionsList", "scheduleSmart"], {}, ["smartSyncIdentifiersThread"]],
   ["changed hours", ["scheduleSmart"], {}, ["smartSyncScheduleThread"]],
@@ -67,22 +75,29 @@ test.each<[string, (Store | "removals")[], object, string[]]>([
 
 test("nothing is written during an evacuation", async () => {
   const controller = controllerWith(["removals"], full);
-  expect(await firstRun(controller, busOf([controller], {}))).toEqual([]);
+  expect(await firstRun(controller, busOf([controller], [controller]))).toEqual([]);
 });
 
-test("one door of a bus at a time gets all its cards, unless it is off line", () => {
+test("one door of a bus at a time gets all its cards, unless it is off line or in evacuation", () => {
   const written = controllerWith([], { ...full, fullWrite: { hasTurn: true } });
   const next = controllerWith([], full);
-  const converter = busOf([written, next]);
-  expect(controllersToWrite(converter, undefined)).toEqual([written]);
+  expect(controllersToWrite(busOf([written, next]), undefined)).toEqual([written]);
+  expect(controllersToWrite(busOf([written, next], [written]), undefined)).toEqual([next]);
   written.status = "WAIT_REPAIR";
-  expect(controllersToWrite(converter, undefined)).toEqual([next]);
+  expect(controllersToWrite(busOf([written, next]), undefined)).toEqual([next]);
 });
 
-test("those that lose a card go first, and then the others in turn", () => {
-  const [first, second, third] = [[], [], ["removals" as const]].map((removals) =>
-    controllerWith(["scheduleSmart", ...removals], {}),
-  );
-  const converter = busOf([first, second, third].flatMap((one) => one ?? []));
-  expect(controllersToWrite(converter, first)).toEqual([third, second, first]);
+test("doors with a lost card go first, then those that have to take out others, and then the rest in turn", () => {
+  const ready: Ready[][] = [[], [], ["deleteIdentifier"], ["removals"], ["losses"]];
+  const doors = ready.map((more) => controllerWith(["scheduleSmart", ...more], {}));
+  const order = controllersToWrite(busOf(doors), doors[0]);
+  expect(order.map((one) => doors.indexOf(one))).toEqual([4, 2, 3, 1, 0]);
+});
+
+test("a lost card that a door refuses to clear holds up no other door", () => {
+  const writingFailures = new Map([[smartSyncIdentifiersThread, Date.now()]]);
+  const doors = [controllerWith(["losses", "scheduleSmart"], { writingFailures })];
+  expect(hasLostCards(busOf(doors))).toBe(false);
+  doors.push(controllerWith(["losses"], {}));
+  expect(hasLostCards(busOf(doors))).toBe(true);
 });

@@ -5,7 +5,7 @@ import { type ControllerOptions, type Site, startSite } from "../../../simulator
 import { onBothEngines } from "../../../test/support/database.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
-import { BasicResponseFromError, ok } from "../../utils/response.ts";
+import { BasicResponseFromError, failure, ok } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { type Card, type Controller, type ControllerServices, removalOf } from "../controllerClass.ts";
 import { ConvertorClass } from "../converterClass.ts";
@@ -117,6 +117,11 @@ onBothEngines((database) => {
       async () => ok("OK", zone),
       { mode: "MANUAL", user: "ann" },
     );
+  const clear = (serial: number) => {
+    const { busy, props } = door(serial);
+    door(serial).endBusy(busy);
+    expect(converter.commands.queueControllerMaintenance(props.id, "clear")).toMatchObject({ status: "OK" });
+  };
   const change = (serial: number, ...changed: Card[]) =>
     requests.invokeSmartSyncIdentifiers(
       new Map([[door(serial).props.id, changed.map((idClass) => ({ idClass }))]]),
@@ -152,15 +157,38 @@ onBothEngines((database) => {
 
   test("a door that comes to another zone while it gets all cards has those of the new one in the end", async () => {
     await drive({});
-    const [next, first, ...others] = await cards(150);
-    if (!next || !first) throw new Error("No cards");
-    zone = [first, ...others];
+    const [next, ...others] = await cards(400);
+    if (!next) throw new Error("No cards");
+    zone = others;
     push(4682);
-    await waitUntil(() => expect(door(4682).fullWrite?.isAboutToWrite(first.props.id)).toBe(true));
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
     zone = [next];
     requests.pushAgain(door(4682).props.id);
-    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
+    let most = 0;
+    await waitUntil(() => {
+      most = Math.max(most, numbersIn(2).length);
+      expect(numbersIn(2)).toEqual(numbersOf(next));
+    });
+    expect(most).toBeLessThan(200);
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
+  test("a door that has left its zone before all its cards are written keeps those that it has", async () => {
+    await drive({}, {});
+    const [card, other] = await cards(2);
+    if (!card || !other) throw new Error("No cards");
+    await change(4682, card);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(card)));
+    const [left, served] = [door(4682).props, door(4683).props];
+    requests.invokePushIdentifiersToControllers(
+      [left, served],
+      async (id) => (id === left.id ? failure("ERROR_NOT_FOUND", "No zone") : ok("OK", [other])),
+      { mode: "MANUAL", user: "ann" },
+    );
+    await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(other)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+    expect(numbersIn(2)).toEqual(numbersOf(card));
+    expect((await history()).filter((row) => !row.startsWith("SMART"))).toEqual(["START ann", "SUCCESS ann"]);
   });
 
   test("a card that changes just as the queue of its door is read reaches the door all the same", async () => {
@@ -207,6 +235,52 @@ onBothEngines((database) => {
     journal.mockRestore();
   });
 
+  test("cards that are given back just after they were taken away are in the door, with their rows", async () => {
+    await drive({});
+    const list = await cards(30);
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(30));
+    await change(4682, ...list.map(({ props }) => removalOf(props.id)));
+    await waitUntil(() => expect(numbersIn(2).length).toBeLessThan(30));
+    await change(4682, ...list);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(...list));
+    expect(await database.models.ControllerMemory.table.count()).toBe(30);
+  });
+
+  test("a crash between the cells of lost cards and their rows leaves neither a card nor a row", async () => {
+    await drive({});
+    const list = await cards(5);
+    await change(4682, ...list);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(5));
+    const { ControllerAction, ControllerMemory } = database.models;
+    const crash = vi.spyOn(ControllerMemory, "deleteIdentArrByCntr").mockReturnValue(new Promise(() => {}));
+    await change(4682, ...list.map(({ props }) => removalOf(props.id)));
+    await waitUntil(() => expect(crash).toHaveBeenCalled());
+    expect(numbersIn(2)).toEqual([]);
+    expect(await ControllerAction.table.count()).toBe(5);
+    crash.mockRestore();
+    await restart();
+    await waitUntil(async () => expect(await ControllerAction.table.count()).toBe(0));
+    expect(await ControllerMemory.table.count()).toBe(0);
+  });
+
+  test("a lost card leaves all doors but the one whose row can't be stored", async () => {
+    await drive({}, {});
+    const [card] = await cards(1);
+    if (!card) throw new Error("No cards");
+    for (const serial of [4682, 4683]) await change(serial, card);
+    await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([numbersOf(card), numbersOf(card)]));
+    const lost = [{ idClass: removalOf(card.props.id) }];
+    // One of them has just been deleted.
+    const doors = [4682, 4683].map((serial) => door(serial).props.id);
+    const handed = await requests.invokeSmartSyncIdentifiers(
+      new Map([777, ...doors].map((id) => [id, lost])),
+    );
+    expect(handed.status).not.toBe("OK");
+    await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([[], []]));
+  });
+
   test("a door that was off line gets the cards as they are when it is back", async () => {
     await drive({}, {});
     zone = await cards(4);
@@ -234,7 +308,7 @@ onBothEngines((database) => {
     const removals = gone.map(({ props }) => removalOf(props.id));
     const holders = await requests.findHolders(gone.map(({ props }) => props.id));
     expect(holders.data).toEqual(
-      new Map(gone.map(({ props }) => [props.id, new Set([door(4682).props.id])])),
+      new Map(gone.map(({ props }) => [props.id, new Map([[door(4682).props.id, undefined]])])),
     );
     zone = zone.filter((card) => !gone.includes(card));
     await change(4682, ...removals);
@@ -310,8 +384,7 @@ onBothEngines((database) => {
       .memory(0xa0, 0)
       .set(Buffer.from("0000A0000000FF12", "hex"), 0xc0 + 8);
     await change(4682, ...list);
-    await waitUntil(() => expect(numbersIn(2)).toHaveLength(3));
-    expect(numbersIn(2).sort()).toEqual(numbersOf(...list));
+    await waitUntil(() => expect(numbersIn(2).sort()).toEqual(numbersOf(...list)));
   });
 
   test("nobody under a lock period, out of date or without a usable number gets in", async () => {
@@ -408,6 +481,78 @@ onBothEngines((database) => {
     expect(site.controller(2).memory(0xa0, 0).toString("hex", 0x78, 0xb0)).toBe(hours);
     site.controller(2).badge("B00002", "in");
     await waitUntil(async () => expect(await ControllerEvent.table.count()).toBe(4));
+  });
+
+  test.each([
+    ["a minute", 61_000, 150],
+    ["less", 50_000, 0],
+  ])("an operator's clear that the line keeps from beginning for %s", async (_, pauseMs, left) => {
+    await drive({});
+    zone = await cards(150);
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(5));
+    clear(4682);
+    await site.offline();
+    await waitUntil(() => expect(door(4682).status).not.toBe("ONLINE"));
+    const journal = vi.spyOn(__ResponseAction, "systemLog");
+    const { now } = Date;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + pauseMs);
+    await delay(1100);
+    await site.online();
+    await waitUntil(async () => expect(await history()).toContain("SUCCESS ann"));
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    expect(numbersIn(2)).toHaveLength(left);
+    const told = journal.mock.calls.map(([message]) => (message as SMess).name);
+    expect(told.filter((key) => key === "CLEAR_CONTROLLER_WARN_AWAY")).toHaveLength(left ? 1 : 0);
+  });
+
+  test.each(["line", "server"])(
+    "a clear that has begun doesn't leave a door half empty when its %s is away",
+    async (what) => {
+      await drive({ cells: 2048 });
+      zone = await cards(20);
+      for (let card = 1000; card < 2900; card++) site.controller(2).put(`B0${card}`);
+      clear(4682);
+      await waitUntil(() => expect(numbersIn(2).length).toBeLessThan(1900));
+      if (what === "line") {
+        await site.offline();
+        const { now } = Date;
+        vi.spyOn(Date, "now").mockImplementation(() => now() + 3_600_000);
+        await delay(1100);
+        await site.online();
+      } else {
+        await restart();
+        requests.repeatPushes(async () => ok("OK", zone));
+      }
+      expect(numbersIn(2).length).toBeGreaterThan(0);
+      await waitUntil(() => expect(numbersIn(2)).toHaveLength(what === "line" ? 0 : 20));
+      const { Controller, RequestedCardWrite } = database.models;
+      await waitUntil(async () => {
+        expect(await Controller.table.count({ clearMemory: true })).toBe(0);
+        expect(await RequestedCardWrite.table.count()).toBe(0);
+      });
+    },
+  );
+
+  test("cards that are given while a memory is cleared are there in the end, and in the tables", async () => {
+    await drive({});
+    const [old, lost, given] = await cards(3);
+    if (!old || !lost || !given) throw new Error("No cards");
+    await change(4682, old, lost);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    for (let card = 100; card < 500; card++) site.controller(2).put(`B00${card}`);
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    clear(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeLessThan(390));
+    const { number, accessDenied, ...fields } = lost.props;
+    const off = new IdentifierClass({ ...fields, number: number.string, active: 0 }, EVER);
+    await change(4682, given, off);
+    await waitUntil(() => expect(door(4682).maintenance).toBeUndefined());
+    await waitUntil(() => expect(numbersIn(2)).toContain(numbersOf(given)[0]));
+    await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+    const rows = await database.models.ControllerMemory.table.findAll();
+    const held = [old, lost, given].filter(({ props }) => rows.some((row) => row.identifierId === props.id));
+    expect(numbersIn(2).sort()).toEqual(numbersOf(...held));
   });
 
   test("a lock period takes the cards out of every door, and whatever ends it brings them back", async () => {

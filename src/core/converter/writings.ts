@@ -42,12 +42,12 @@ const writings: readonly Writing[] = [
     run: clearAllResourceThread,
     done: "CLEAR_CONTROLLER_OK",
   },
-  { isDue: ({ resources }) => resources.deleteIdentifier.isReady(), run: syncDeleteIdentifiers },
   {
     isDue: ({ resources }) => resources.identifiersActionsList.hasRemovals(),
     run: smartSyncIdentifiersThread,
     done: "SMART_SYNC_IDENTIFIERS_OK",
   },
+  { isDue: ({ resources }) => resources.deleteIdentifier.isReady(), run: syncDeleteIdentifiers },
   {
     isDue: (controller) => isIdle(controller) && controller.maintenance !== undefined,
     run: maintain,
@@ -69,28 +69,35 @@ const writings: readonly Writing[] = [
 ];
 
 /**
- * The controllers that have something to be written now: first those that cards are to be taken out of, and last the one
- * that gets all its cards.
+ * The controllers that have something to be written now: first those with lost cards, then the others that cards are to be
+ * taken out of, and last the one that gets all its cards.
  */
 export function controllersToWrite(converter: ConvertorClass, last: Controller | undefined): Controller[] {
   const waiting = [...converter.controllersManager.listMap.values()].filter((one) => findDue(converter, one));
   const next = last ? waiting.indexOf(last) + 1 : 0;
   const inTurn = [...waiting.slice(next), ...waiting.slice(0, next)];
-  return [...new Set([...inTurn.filter(hasRemovals), ...inTurn.filter(isIdle), ...inTurn])];
+  const urgent = [...inTurn.filter((one) => isLosing(converter, one)), ...inTurn.filter(hasRemovals)];
+  return [...new Set([...urgent, ...inTurn.filter(isIdle), ...inTurn])];
 }
 
-/** Carries out the writings of a controller, one after another, for as long as the line is lent. */
+/** Whether a card that somebody has taken away is still in a door of the bus. Nothing else goes before it. */
+export function hasLostCards(converter: ConvertorClass): boolean {
+  return [...converter.controllersManager.listMap.values()].some((one) => isLosing(converter, one));
+}
+
+function isLosing(converter: ConvertorClass, controller: Controller): boolean {
+  const isDue = controller.resources.identifiersActionsList.hasLosses();
+  const canBegin = isDue && !isResting(controller, smartSyncIdentifiersThread);
+  return canBegin && findDue(converter, controller) !== undefined;
+}
+
+/** Carries out the most pressing writing of a controller, for as long as the line is lent. */
 export async function write(converter: ConvertorClass, controller: Controller, turn: Turn): Promise<void> {
-  let interrupted: Run | undefined;
-  for (let due = findDue(converter, controller); due; due = findDue(converter, controller)) {
-    // What has given way goes on after something else was done.
-    if (due.run === interrupted) return;
-    if (due.run === syncIdentifiersThread) takeTurn(converter, controller);
-    const result = await turn.goOn(controller, due.run);
-    if (!result) return;
-    settle(controller, due, result);
-    interrupted = isOk(result) ? undefined : due.run;
-  }
+  const due = findDue(converter, controller);
+  if (!due) return;
+  if (due.run === syncIdentifiersThread) takeTurn(converter, controller);
+  const result = await turn.goOn(controller, due.run);
+  if (result) settle(controller, due, result);
 }
 
 function findDue(converter: ConvertorClass, controller: Controller): Writing | undefined {
@@ -115,11 +122,11 @@ function isIdle({ fullWrite }: Controller): boolean {
 }
 
 /** One door of a bus at a time gets all its cards: they would all stand half empty. One that can't go on holds up nobody. */
-function isOtherWritten({ controllersManager }: ConvertorClass, controller: Controller): boolean {
-  const others = [...controllersManager.listMap.values()].filter((one) => one !== controller);
-  return others.some(
-    (one) => one.fullWrite?.hasTurn && one.status === "ONLINE" && !isResting(one, syncIdentifiersThread),
-  );
+function isOtherWritten(converter: ConvertorClass, controller: Controller): boolean {
+  const canGoOn = (one: Controller) =>
+    one.status === "ONLINE" && !converter.checkFireLock(one) && !isResting(one, syncIdentifiersThread);
+  const others = [...converter.controllersManager.listMap.values()].filter((one) => one !== controller);
+  return others.some((one) => one.fullWrite?.hasTurn && canGoOn(one));
 }
 
 function takeTurn(converter: ConvertorClass, controller: Controller): void {

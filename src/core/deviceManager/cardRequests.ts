@@ -1,20 +1,28 @@
+import type { CardRule } from "../../models/controllerMemory.ts";
 import type { Models } from "../../models/registry.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import {
   type CardAction,
+  type Controller,
   type ControllerServices,
   invokeSmartSyncIdentifiers,
   invokeSyncIdentifiers,
   isAboutToWrite,
+  isInQuestion,
   type MakeCardList,
   type PeriodsClass,
   type SyncOrigin,
-  storeCardActions,
 } from "../controllerClass.ts";
 import { log } from "./log.ts";
 import type { ConverterPool } from "./pool.ts";
 
 const DONE = "Push shcedule done successfully.";
+
+/** Stored in one transaction. Meanwhile nobody else can write on SQLite. */
+const MOST_ROWS = 1000;
+
+/** The controllers that hold a card, by their ids, with the rule that it has there. None is told while that may change. */
+export type Holders = Map<number, CardRule | undefined>;
 
 /** Hands the work on cards and hours out to the controllers, which do it when their converters get to them. */
 export class CardRequests {
@@ -52,13 +60,19 @@ export class CardRequests {
     this.services.makeCardList = makeList;
   }
 
-  /** The list of a write of all cards that goes on doesn't hold any more: another one follows it. */
+  /** The list of a write of all cards that goes on doesn't hold any more: it begins anew. */
   pushAgain(controllerId: number): void {
     const controller = this.pool.getController(controllerId);
-    if (controller?.fullWrite) controller.pendingIdentifiersSync = true;
+    if (!controller?.fullWrite) return;
+    controller.fullWrite.isOutdated = true;
+    // It may just have ended but for its last steps.
+    controller.pendingIdentifiersSync = true;
   }
 
-  /** Stores the changed cards of each controller and queues them. After a failure all may be handed over again. */
+  /**
+   * Stores the changed cards of each controller and queues them, those of many at once: one after another, the last of two
+   * hundred would wait for seconds. After a failure all may be handed over again.
+   */
   async invokeSmartSyncIdentifiers(
     actions: ReadonlyMap<number, readonly CardAction[]>,
   ): Promise<BasicResponse<undefined>> {
@@ -68,17 +82,20 @@ export class CardRequests {
     );
     const details = ` CARDS: [${cards.size}] CONTROLLERS: [${actions.size}]`;
     log.journal(step, "SMART_SYNC_IDENTIFIERS_START_INFO", details);
-    return this.toEach(step, actions, async (id, batch) => {
-      const controller = this.pool.getController(id);
-      if (controller) {
-        await invokeSmartSyncIdentifiers(controller, batch);
-        log.console(step, "IDENTIFIER_INVOKE_OK", `  SERIAL: [${controller.props.serial}]`);
-      } else {
-        // They are in its queue when it comes into the pool.
-        await storeCardActions(this.models, id, batch);
-        log.console(step, "CONTROLLER_GET_ERROR_NOT_FOUND", `  ID: [${id}]`);
-      }
-    });
+    const find = (id: number) => this.pool.getController(id);
+    const share = (some: readonly (readonly [number, readonly CardAction[]])[]) =>
+      invokeSmartSyncIdentifiers(this.models, new Map(some), find);
+    const all = [...actions];
+    const atOnce = Math.ceil(MOST_ROWS / (cards.size || 1));
+    let result: BasicResponse<undefined> = ok(DONE);
+    for (let start = 0; start < all.length; start += atOnce) {
+      const some = all.slice(start, start + atOnce);
+      if (isOk(await this.handOver(() => share(some)))) continue;
+      // One bad row must not keep a lost card in all the other doors.
+      const handed = await this.toEach(step, some, (id, batch) => share([[id, batch]]));
+      if (!isOk(handed)) result = handed;
+    }
+    return result;
   }
 
   /** Takes queued actions back, by controller and id of the action. */
@@ -111,14 +128,22 @@ export class CardRequests {
     this.pool.getController(controllerId)?.resources.deleteIdentifier.add(cardIds);
   }
 
-  /** Which controllers hold each of these cards, or are about to write it. A card that none holds has an empty set. */
-  findHolders(cardIds: readonly number[]): Promise<BasicResponse<Map<number, Set<number>>>> {
+  /** Which controllers hold each of these cards, or are about to write it. A card that none holds has an empty map. */
+  findHolders(cardIds: readonly number[]): Promise<BasicResponse<Map<number, Holders>>> {
     return attempt(async () => {
-      // First those that write: whatever they have ended by now stands in the table.
+      // First what is under way: whatever has ended by now stands in the table.
       const holders = new Map(cardIds.map((id) => [id, this.findWriters(id)]));
-      const slots = await this.models.ControllerMemory.table.findAll({ identifierId: [...holders.keys()] });
-      for (const { identifierId, controllerId } of slots)
-        if (identifierId !== null) holders.get(identifierId)?.add(controllerId);
+      const inQuestion = new Map(cardIds.map((id) => [id, new Set(this.idsWhere(isInQuestion, id))]));
+      const columns = ["identifierId", "controllerId", "configIdentifier"] as const;
+      const slots = await this.models.ControllerMemory.table.findAll(
+        { identifierId: [...cardIds] },
+        { columns },
+      );
+      for (const { identifierId, controllerId, configIdentifier } of slots) {
+        if (identifierId === null) continue;
+        const isSettled = !inQuestion.get(identifierId)?.has(controllerId);
+        holders.get(identifierId)?.set(controllerId, (isSettled && configIdentifier) || undefined);
+      }
       return ok("Get controllers done successfully", holders);
     });
   }
@@ -127,9 +152,17 @@ export class CardRequests {
     return this.services.models;
   }
 
-  private findWriters(cardId: number): Set<number> {
-    const writers = [...this.pool.controllers()].filter((one) => isAboutToWrite(one, cardId));
-    return new Set(writers.map(({ props }) => props.id));
+  private findWriters(cardId: number): Holders {
+    return new Map(this.idsWhere(isAboutToWrite, cardId).map((id) => [id, undefined]));
+  }
+
+  private idsWhere(isSo: (controller: Controller, cardId: number) => boolean, cardId: number): number[] {
+    return [...this.pool.controllers()].flatMap((one) => (isSo(one, cardId) ? one.props.id : []));
+  }
+
+  private handOver(share: () => Promise<void>): Promise<BasicResponse<undefined>> {
+    const { handovers } = this.models.ControllerAction;
+    return attempt(() => handovers.together(() => share().then(() => ok(DONE))));
   }
 
   /** The failure of one keeps nobody else from his share. */
@@ -140,9 +173,7 @@ export class CardRequests {
   ): Promise<BasicResponse<undefined>> {
     let result: BasicResponse<undefined> = ok(DONE);
     for (const [key, share] of shares) {
-      const handed = await attempt(() =>
-        this.models.ControllerAction.handovers.together(async () => ok(DONE, await handOver(key, share))),
-      );
+      const handed = await this.handOver(() => handOver(key, share));
       if (isOk(handed)) continue;
       log.reportFault(step, handed);
       result = handed as BasicResponse<never>;

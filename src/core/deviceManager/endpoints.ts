@@ -1,6 +1,6 @@
 import type { ConverterRow, NewConverter } from "../../models/converter.ts";
+import { isSameNumber } from "../converterClass.ts";
 import { isSamePlace } from "./merge.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 
 /**

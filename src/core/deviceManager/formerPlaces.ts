@@ -1,9 +1,8 @@
 import { isOk } from "../../utils/response.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import { ConvertorClass, type LineRecord } from "../converterClass.ts";
+import { ConvertorClass, isSameNumber, type LineRecord } from "../converterClass.ts";
 import { timeDiff } from "../helpers.ts";
 import { isSamePlace, type Merge, NOBODY } from "./merge.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { isAtDoors, isRightDevice, tellOfRival } from "./rivals.ts";
 
@@ -43,15 +42,20 @@ export class FormerPlaces {
       places.map(async ({ converterId, address, port }) => {
         const line = { num: 1, type: "TCP", address, port, client: NOBODY } as const;
         const converter = this.pool.workList.get(converterId);
-        if (converter?.props.state === "ACTIVE" && !this.isTaken(line)) await this.look(converter, line);
+        if (converter?.props.state === "ACTIVE" && !this.isTaken(line, converter))
+          await this.look(converter, line);
       }),
     );
   }
 
-  /** To connect to a converter would take its line from whoever is on it. */
-  private isTaken(place: LineRecord): boolean {
+  /** To connect to a converter would take its line from whoever is on it. He knows whether it is the right one. */
+  private isTaken(place: LineRecord, converter: ConvertorClass): boolean {
     return [...this.pool.workList.values()].some(
-      ({ line, props }) => props.inSystem && line.type === "TCP" && isSamePlace(line, place),
+      ({ line, props, toldSerial }) =>
+        props.inSystem &&
+        line.type === "TCP" &&
+        isSamePlace(line, place) &&
+        !isSameNumber(toldSerial, converter.props.serial),
     );
   }
 

@@ -2,12 +2,17 @@ import { ownAddress } from "../../utils/ownAddress.ts";
 import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import type { ConverteMode, ConverterFields, ConvertorClass, LineRecord } from "../converterClass.ts";
+import {
+  type ConverteMode,
+  type ConverterFields,
+  ConvertorClass,
+  isSameNumber,
+  type LineRecord,
+} from "../converterClass.ts";
 import { temporaryId, withTemporaryId } from "../temporaryIds.ts";
 import type { ConverterInfo } from "../vantelProtocol.ts";
 import { getUsbAdapterSerial, type UsbAdapters } from "./adapters.ts";
 import { log, usbLog } from "./log.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 
 const SUB_MODULE = "CESSPOOL";
@@ -54,7 +59,7 @@ export class Merge {
   }
 
   /** Takes in a converter that was only found. Somebody may add it to the system later. */
-  admit(found: ConvertorClass, info: ConverterInfo, usbSerial?: string): Promise<void> {
+  admit(found: ConvertorClass, info: Partial<ConverterInfo>, usbSerial?: string): Promise<void> {
     const { type, serial, firmwareVersion } = info;
     found.info = { type, serial, firmwareVersion };
     const known = { serial: usbSerial ?? serial, usbSerial, type };
@@ -129,6 +134,8 @@ export class Merge {
     // Anybody on the network can name a serial number. Adapters don't lie: whoever answers at their old port is another.
     const isPlugged = before.type === "SERIAL" && usbSerial && usbSerial === getUsbAdapterSerial(member);
     if (member.props.inSystem && isAnswering(member) && !isDialIn && !isPlugged) return;
+    const occupant = member.props.inSystem && before.type === "TCP" ? this.occupantOf(line) : undefined;
+    if (occupant && (isAnswering(occupant) || occupant.checkLineLock())) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
     // Each connection from outside has another port.
@@ -144,6 +151,14 @@ export class Merge {
       await this.adapters.pauseAddressOccupants(line.address, member, getUsbAdapterSerial(member));
     }
     member.reconnection.retryNow();
+    // Its own converter is elsewhere, or there is a new one, which may have got the place that is free now.
+    if (occupant) await this.follow(occupant, new ConvertorClass(this.services, before), occupant.props);
+  }
+
+  /** Whoever of the system has this network address. */
+  private occupantOf(line: LineRecord): ConvertorClass | undefined {
+    if (line.type !== "TCP") return undefined;
+    return [...this.pool.workList.values()].find((one) => one.props.inSystem && isSameLine(one.line, line));
   }
 
   /** Only converters of the system have a record. */
@@ -199,8 +214,8 @@ function isSameLine(one: LineRecord, other: LineRecord): boolean {
   return one.type === other.type && isSamePlace(one, other);
 }
 
-export function isAnswering({ client }: ConvertorClass): boolean {
-  return client?.connState === "CONNECTED" && client.tmQty === 0;
+export function isAnswering({ client, isItself }: ConvertorClass): boolean {
+  return client?.connState === "CONNECTED" && client.tmQty === 0 && isItself;
 }
 
 /** A converter on the same USB port that isn't there now: its place doesn't tell who the newcomer is. */

@@ -16,7 +16,7 @@ const LAST_PORT = 65_535;
 
 /** A converter that has answered, and where. */
 export interface FoundConverter {
-  readonly info: ConverterInfo;
+  readonly info: Partial<ConverterInfo>;
   readonly line: LineRecord;
 }
 

@@ -5,9 +5,8 @@ import {
   type ControllerManager,
   FireReason,
 } from "../controllerClass.ts";
-import type { ConvertorClass } from "../converterClass.ts";
+import { type ConvertorClass, isSameNumber } from "../converterClass.ts";
 import { type ConverterStatus, getConverterModeName } from "../vantelTypes.ts";
-import { isSameNumber } from "./number.ts";
 
 /** What is known of a converter now. Its line can hold a key, which must not leave the server. */
 export type ConverterEntry = ReturnType<ConverterPool["getlist"]>[number];

@@ -2,12 +2,11 @@ import { ownAddress } from "../../utils/ownAddress.ts";
 import { ProxyClient } from "../../utils/proxyClient.ts";
 import { isOk } from "../../utils/response.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import { ConvertorClass, type LineRecord } from "../converterClass.ts";
+import { ConvertorClass, isSameNumber, type LineRecord } from "../converterClass.ts";
 import { setting } from "../settings.ts";
 import type { VantelClient } from "../vantelClient.ts";
 import { log } from "./log.ts";
 import { isAnswering, type Merge } from "./merge.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 
 const SUB_MODULE = "CREATE_PROXY_CONVERETR";

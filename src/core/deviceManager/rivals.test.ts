@@ -143,6 +143,20 @@ test("a converter gets its line back from whoever took it meanwhile, and has not
   expect(keysReported()).toEqual(["CONVERTER_NUMBER_TWICE"]);
 });
 
+test.each([1, 2])(
+  "a converter that dials in keeps its doors when its answer %i is damaged, also after a restart of the server",
+  async (every) => {
+    const site = await start();
+    await add(site);
+    site.fault("misleading", { every });
+    await site.dial("127.0.0.1", port);
+    await soon(areOnline);
+    await manager.stop();
+    await startManager();
+    await soon(areOnline);
+  },
+);
+
 /** Lets the next search on the network hear the converter 214 at these ports. */
 async function search(...ports: number[]): Promise<void> {
   const info = { type: "K480-WEB", firmwareVersion: "3.0.75", serial: "00214", mode: undefined };
@@ -172,6 +186,31 @@ test("a converter is back at its place after a power cut, wherever a false answe
   await search(rival.port, site.port);
   areOnline();
   expect(await models.FormerPlace.table.findAll()).toEqual([]);
+});
+
+test("a converter is back at its place also when another one has got that meanwhile", async () => {
+  const site = await start();
+  await add(site, "TCP");
+  await soon(areOnline);
+  const rival = await start(stranger);
+  const dead = { address: "127.0.0.1", port: rival.port, connType: "TCP", serial: "00999", state: "ACTIVE" };
+  await models.Converter.table.insert(dead);
+  await site.offline();
+  await soon(() => expect(manager.converter.getConverter("214")?.status).toBe("DISCONNECTED"));
+  await manager.loadConvertersDB();
+  const ports = async () => (await models.Converter.table.findAll()).map(({ port }) => port);
+  await soon(async () => {
+    await search();
+    expect(await ports()).toEqual([rival.port, site.port]);
+  });
+  await site.online();
+  await soon(async () => {
+    vi.setSystemTime(Date.now() + 60_000);
+    await manager.connectionHandler();
+    expect(await ports()).toEqual([site.port, rival.port]);
+  });
+  vi.useRealTimers();
+  await soon(areOnline);
 });
 
 test("a converter that has truly moved stays there, whoever is at its former address now", async () => {

@@ -1,4 +1,3 @@
-import type { Controller } from "../controllerClass.ts";
 import type { ConvertorClass, LineRecord } from "../converterClass.ts";
 import { log } from "./log.ts";
 
@@ -37,16 +36,12 @@ async function isThere(converter: ConvertorClass, rival: ConvertorClass): Promis
 
 /** Whether controllers answer that belong behind the converter. */
 export function isAtDoors(converter: ConvertorClass): boolean {
-  return controllersOf(converter).some(({ status }) => status === "ONLINE");
+  return [...converter.controllersManager.listMap.values()].some(({ status }) => status === "ONLINE");
 }
 
 /** Of two devices with one number the controllers tell which is the right one. */
 export function isRightDevice(converter: ConvertorClass, rival: ConvertorClass): Promise<boolean> {
-  return rival.leadsTo(controllersOf(converter).map(({ props }) => String(props.serial)));
-}
-
-function controllersOf({ controllersManager }: ConvertorClass): Controller[] {
-  return [...controllersManager.listMap.values()].filter(({ props }) => props.inSystem);
+  return rival.leadsTo(converter.doorSerials);
 }
 
 export function tellOfRival(converter: ConvertorClass, rival: Place): void {

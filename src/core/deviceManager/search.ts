@@ -1,10 +1,9 @@
 import { groupBy } from "../../utils/groupBy.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import { ConvertorClass } from "../converterClass.ts";
+import { ConvertorClass, isSameNumber, withoutZeros } from "../converterClass.ts";
 import { failures, log } from "./log.ts";
 import { isAnswering, isSamePlace, type Merge } from "./merge.ts";
 import { type FoundConverter, NetworkSearch } from "./networkSearch.ts";
-import { withoutZeros } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { tellOfRival } from "./rivals.ts";
 import type { UsbSearch } from "./usbSearch.ts";
@@ -38,13 +37,31 @@ export class DeviceSearch {
 
   private async search(): Promise<void> {
     try {
-      const found = await this.network.scanIPdevice();
+      const found = [...(await this.network.scanIPdevice()), ...this.misplaced()];
       for (const answers of groupBy(found, keyOf).values()) await this.admit(answers);
       await this.usb.search();
       failures.end(SUB_MODULE);
     } catch (error) {
       if (failures.isNews(SUB_MODULE, String(error))) log.fault(SUB_MODULE, error);
     }
+  }
+
+  /**
+   * The lines on which other converters have answered than those of their records: they tell where these are. A question to
+   * the network doesn't cross a router.
+   */
+  private misplaced(): FoundConverter[] {
+    const members = [...this.pool.workList.values()].filter(({ props }) => props.inSystem);
+    return members
+      .filter(({ isItself, line }) => !isItself && line.type === "TCP")
+      .map((one) => {
+        const { line, toldSerial } = one;
+        // Nobody knows the number of a new converter. Its doors tell whose it is.
+        const owner =
+          members.find(({ props }) => isSameNumber(props.serial, toldSerial)) ??
+          members.find((other) => other.hasDoorBehind(one));
+        return { info: { serial: owner?.props.serial ?? toldSerial }, line: { ...line } };
+      });
   }
 
   /** Anybody can answer, under any number. Where several do under the same one, a converter stays where it is. */

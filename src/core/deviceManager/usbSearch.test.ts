@@ -224,3 +224,44 @@ test("behind an adapter without a number a converter is known by its own, and no
   await soon(() => expect(converter.isAnswering).toBe(true));
   expect([members(), converter.line.address]).toEqual([[converter], next]);
 });
+
+test.each([
+  ["behind adapters with numbers", ["FT1", "FT2", "FT3"]],
+  ["behind adapters without any", []],
+])(
+  "converters %s keep their records when one more is plugged in while the server is off",
+  async (_, adapters) => {
+    const serials = [214, 215, 216];
+    const options = serials.map((serial) => ({ serial, controllers: [{ address: 2, serial }] }));
+    const [first, second, third] = (await Promise.all(options.map(start))) as [Site, Site, Site];
+    const [one, other] = [
+      await first.openSerial({ adapter: adapters[0] }),
+      await second.openSerial({ adapter: adapters[1] }),
+    ];
+    for (const [index, path] of [one, other].entries()) {
+      const { props } = await add(path);
+      await models.Controller.add({ idOnBus: 2, serial: serials[index], type: "W-2T Net" }, props.id);
+    }
+    await manager.scanDevice();
+    await soon(() => expect(members().map(({ props }) => props.serial)).toEqual(["00214", "00215"]));
+    await manager.stop();
+
+    // The new one gets the first port, and the others move on.
+    await first.pullSerial(one);
+    await second.pullSerial(other);
+    await third.openSerial({ adapter: adapters[2], path: one });
+    await first.openSerial({ adapter: adapters[0], path: other });
+    const last = await second.openSerial({ adapter: adapters[1] });
+    sites = [third, first, second];
+    await startManager();
+    await soon(() => expect(members().map(({ isItself }) => isItself)).toEqual([false, false]));
+    for (let search = 0; search < 4; search++) await manager.scanDevice();
+    await soon(() =>
+      expect(members()).toMatchObject([
+        { isAnswering: true, isItself: true, props: { serial: "00214" }, line: { address: other } },
+        { isAnswering: true, isItself: true, props: { serial: "00215" }, line: { address: last } },
+        { props: { inSystem: false }, line: { address: one } },
+      ]),
+    );
+  },
+);

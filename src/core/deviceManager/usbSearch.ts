@@ -1,13 +1,12 @@
 import type { SerialPortInfo } from "../../utils/serialPorts.ts";
 import type { ControllerServices } from "../controllerClass.ts";
-import { ConvertorClass } from "../converterClass.ts";
+import { ConvertorClass, isSameNumber } from "../converterClass.ts";
 import type { ConverterInfo } from "../vantelProtocol.ts";
 import { getConverterModeName, isConverterModeAdvanced } from "../vantelTypes.ts";
 import { getUsbAdapterSerial, type UsbAdapters } from "./adapters.ts";
 import type { ExcludedAdapters } from "./excludedAdapters.ts";
 import { usbLog } from "./log.ts";
 import { type Merge, NOBODY } from "./merge.ts";
-import { isSameNumber } from "./number.ts";
 import type { ConverterPool } from "./pool.ts";
 import { DEF_SERIAL_SPEED } from "./portProbe.ts";
 import { UnknownPorts } from "./unknownPorts.ts";
@@ -83,7 +82,7 @@ export class UsbSearch {
     { path, serialNumber: adapter }: SerialPortInfo,
   ): Promise<void> {
     const { client, reconnection } = converter;
-    if (adapter) {
+    if (adapter && converter.isItself) {
       await this.excluded.forgiveExcludedAdapter(adapter);
       await this.adapters.rememberUsbAdapter(converter, adapter);
     }
@@ -131,10 +130,10 @@ export class UsbSearch {
    */
   private ownerOf({ serial }: ConverterInfo, path: string): ConvertorClass | undefined {
     const members = [...this.pool.workList.values()].filter(
-      ({ client, line, props }) =>
+      ({ client, isItself, line, props }) =>
         props.inSystem &&
         line.type === "SERIAL" &&
-        (line.address === path || client?.connState !== "CONNECTED"),
+        (line.address === path || client?.connState !== "CONNECTED" || !isItself),
     );
     const isNameless = ({ line, props }: ConvertorClass) =>
       line.address === path && !props.serial && !props.usbSerial;

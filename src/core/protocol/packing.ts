@@ -42,9 +42,11 @@ function masked(byte: number): number {
   return byte < LOWEST_UNMASKED ? byte ^ MASK : byte;
 }
 
-/** The body of a reply, cut to its length byte; null when the packed bytes hold no whole body. */
+/** The body of a reply, cut to its length byte; null when the packed bytes hold no whole body, or a damaged one. */
 export function unpackReply(packed: Uint8Array): Uint8Array | null {
   if (packed.length % 5 !== 0) return null;
+  // The top bits of four bytes. A broken bit above them changes two of these, and the checksum stays right.
+  if (packed.some((byte, place) => place % 5 === replyGrouping.topBits && (byte ^ MASK) > 0x0f)) return null;
   const body = unpack(packed, replyGrouping);
   const length = body[LENGTH] ?? 0;
   return length <= body.length ? body.subarray(0, length) : null;

@@ -5,18 +5,24 @@ import type { Models } from "../../models/registry.ts";
 import { unwrap } from "../../utils/response.ts";
 import { Turns } from "../../utils/turns.ts";
 import { unhurried } from "../../utils/unhurried.ts";
-import { accessRules, admits, areShutOut, singleReading, wholeReading } from "../accessRules.ts";
+import { accessRules, admits, areShutOut, isSameRule, singleReading, wholeReading } from "../accessRules.ts";
 import type { CardAction } from "../controllerClass.ts";
+import type { Holders } from "../deviceManager.ts";
 import { type AccessRule, IdentifierClass, isDenied, TypeAccess } from "../identifierClass.ts";
 import { log } from "./log.ts";
 import type { Change, Doors } from "./types.ts";
 
-/** Cards worked out at once, each for all doors: so many objects exist at a time. */
-const BLOCK = 500;
+/** Cards worked out at once, each for all doors: so many objects exist at a time, and a lost card waits for them. */
+const [MOST_CARDS, MOST_TASKS] = [500, 20_000];
 
 const never: AccessRule = { accessTypeSource: TypeAccess.NEVER, activePeriodMask: null };
 
 const turns = new Turns();
+
+/** Waits until a block of each change that came before has been handed out. */
+export function untilOurTurn(models: Models): Promise<void> {
+  return turns.take(models, async () => {});
+}
 
 /** Tells of a controller what a card may do there; nothing where the card is to stay as it is. */
 type Rights = (controllerId: number) => AccessRule | undefined;
@@ -39,15 +45,22 @@ export async function bringCardsToDoors(
 ): Promise<void> {
   const isTaken = ({ event }: Change) => event === "IDENTIFIER_UNASSIGN" || event === "IDENTIFIER_DELETE";
   const takenBack = new Set(changes.filter(isTaken).map(({ data }) => data.identifierId));
-  await handOut(models, doors, await findCards(models, changes), takenBack);
+  const changed = new Set(changes.map(({ data }) => data.identifierId));
+  await handOut(models, doors, await findCards(models, changes), { changed, takenBack });
   for (const controllerId of new Set(changes.flatMap(({ data }) => data.controllerId ?? []))) {
-    // Whoever still knew the old zone has queued the cards by then.
-    const held = await turns.take(models, () => findCardsAt(models, controllerId));
     const door = await models.Controller.table.findById(controllerId);
     if (!door?.entityId) continue;
     doors.pushAgain(controllerId);
-    await handOut(models, doors, held, takenBack, { id: controllerId });
+    // Whoever still knew the old zone has queued the cards by then.
+    const held = await turns.take(models, () => findCardsAt(models, controllerId));
+    await handOut(models, doors, held, { changed: new Set(held), takenBack }, { id: controllerId });
   }
+}
+
+/** What has happened to the cards themselves. Of the others only the rights may have changed. */
+interface Fates {
+  changed: ReadonlySet<number | undefined>;
+  takenBack: ReadonlySet<number | undefined>;
 }
 
 /**
@@ -58,11 +71,13 @@ async function handOut(
   models: Models,
   doors: Doors,
   ids: readonly number[],
-  takenBack: ReadonlySet<number | null | undefined>,
+  { changed, takenBack }: Fates,
   which: { id?: number } = {},
 ): Promise<void> {
-  for (let start = 0; start < ids.length; start += BLOCK) {
-    const block = ids.slice(start, start + BLOCK);
+  const doorsOfSite = await models.Controller.table.count(which);
+  const size = Math.min(MOST_CARDS, Math.ceil(MOST_TASKS / (doorsOfSite || 1)));
+  for (let start = 0; start < ids.length; start += size) {
+    const block = ids.slice(start, start + size);
     // What was worked out from older tables must not come last.
     await turns.take(models, async () => {
       const controllers = await models.Controller.table.findAll(which, { columns: ["entityId"] });
@@ -74,7 +89,7 @@ async function handOut(
         log.console("SMART_HANDLER", "SMART_HANDLER_IDENTIFIER_NO_EMPLOYEE_INFO", ` NUMBER: [${number}]`);
         return false;
       });
-      const actions = await actionsOf(models, doors, zoneOf, due);
+      const actions = await actionsOf(models, doors, zoneOf, due, changed);
       if (actions.size === 0) return;
       unwrap(await doors.invokeSmartSyncIdentifiers(actions));
       log.console("PROVIDER_FLOW_FUNC", "IDENTIFIER_INVOKE_OK");
@@ -114,17 +129,19 @@ async function actionsOf(
   doors: Doors,
   zoneOf: ZonesOfDoors,
   cards: readonly IdentifierRecord[],
+  changed: Fates["changed"],
 ): Promise<Map<number, CardAction[]>> {
   const rightsOf = await readRights(models, zoneOf, cards);
   const holders = await findHolders(models, doors, cards, rightsOf);
   const actions = new Map<number, CardAction[]>();
   for await (const card of unhurried(cards)) {
     const ruleAt = rightsOf(card);
-    const held = holders.get(card.id) ?? new Set();
-    for (const controllerId of new Set([...zoneOf.keys(), ...held])) {
+    const held: Holders = holders.get(card.id) ?? new Map();
+    for (const controllerId of new Set([...zoneOf.keys(), ...held.keys()])) {
       const rule = ruleAt(controllerId);
       // Where it is unknown there is nothing to clear.
       if (!rule || (rule === never && !held.has(controllerId))) continue;
+      if (!changed.has(card.id) && isSameRule(held.get(controllerId), rule)) continue;
       const idClass = new IdentifierClass(card, rule, { delete: card.employeeId === null });
       const ofController = actions.get(controllerId);
       if (ofController) ofController.push({ idClass });
@@ -134,30 +151,40 @@ async function actionsOf(
   return actions;
 }
 
-/** Which controllers hold each card. What waits for others, and is out of date, is taken back first. */
+/**
+ * Which controllers hold each card, with its rule unless a change of it waits there. What waits for others, and is out of
+ * date, is taken back first.
+ */
 async function findHolders(
   { ControllerAction }: Models,
   doors: Doors,
   cards: readonly IdentifierRecord[],
   rightsOf: (card: IdentifierRecord) => Rights,
-): Promise<Map<number, Set<number>>> {
+): Promise<Map<number, Holders>> {
   const byId = new Map(cards.map((card) => [card.id, card]));
   const ids = [...byId.keys()];
-  const holders = unwrap(await doors.findHolders(ids));
+  // Before the holders: whatever has been carried out by then has changed those.
   const waiting = await ControllerAction.table.findAll(
     { identifierId: ids },
     { columns: ["identifierId", "controllerId"] },
   );
+  let holders = unwrap(await doors.findHolders(ids));
   const outdated = waiting.filter(({ identifierId, controllerId }) => {
     const card = byId.get(identifierId);
     return card && rightsOf(card)(controllerId) === never && !holders.get(identifierId)?.has(controllerId);
   });
-  if (outdated.length === 0) return holders;
-  const taken = await doors.deleteActionOnQueue(outdated);
-  log.outcome("CLEAR_ACTIONS_IN_QUEUE", taken);
-  unwrap(taken);
-  // A controller may have begun to write one of them just before.
-  return unwrap(await doors.findHolders(ids));
+  if (outdated.length > 0) {
+    const taken = await doors.deleteActionOnQueue(outdated);
+    log.outcome("CLEAR_ACTIONS_IN_QUEUE", taken);
+    unwrap(taken);
+    // A controller may have begun to write one of them just before.
+    holders = unwrap(await doors.findHolders(ids));
+  }
+  for (const { identifierId, controllerId } of waiting) {
+    const held = holders.get(identifierId);
+    if (held?.has(controllerId)) held.set(controllerId, undefined);
+  }
+  return holders;
 }
 
 async function readRights(

@@ -3,7 +3,7 @@ import type { CardRule } from "../../models/controllerMemory.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { IdentifierRecord } from "../../models/identifier.ts";
 import type { Models } from "../../models/registry.ts";
-import { admits, areShutOut, type ZoneRule, type ZoneRules } from "../accessRules.ts";
+import { admits, areShutOut, isSameRule, type ZoneRule, type ZoneRules } from "../accessRules.ts";
 import type { WorkersAccess, Zones } from "./accessMaps.ts";
 import type { Change } from "./types.ts";
 
@@ -55,7 +55,7 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
       const isOther =
         zone === undefined
           ? areShutOut([...accessRules.values()])
-          : !admits(rule) || !isSame(configIdentifier, rule);
+          : !admits(rule) || !isKept(configIdentifier, rule);
       if (isOther || Number(card.updatedAt) > updateTime || isBetween(card.validFrom, updateTime, now))
         outdated.add(identifierId);
     }
@@ -73,10 +73,8 @@ export async function findOutdated(models: Models, workers: WorkersAccess, zones
 }
 
 /** Whether a card was written with the rule that holds now. Older versions don't tell. */
-function isSame(written: CardRule | "", rule: ZoneRule | undefined): boolean {
-  if (!written) return true;
-  const { accessTypeSource, activePeriodMask } = written;
-  return accessTypeSource === rule?.accessTypeSource && activePeriodMask === rule.activePeriodMask;
+function isKept(written: CardRule | "", rule: ZoneRule | undefined): boolean {
+  return !written || isSameRule(written, rule);
 }
 
 function isBetween(time: number | null, from: number, to: number): boolean {

@@ -4,7 +4,7 @@ import { RecurringFailures } from "../../utils/recurringFailures.ts";
 import { attempt, type BasicResponse, isOk, ok } from "../../utils/response.ts";
 import { inRounds } from "../../utils/rounds.ts";
 import { setting } from "../settings.ts";
-import { bringCardsToDoors } from "./changedCards.ts";
+import { bringCardsToDoors, untilOurTurn } from "./changedCards.ts";
 import { bringHoursToDoors } from "./changedHours.ts";
 import { log } from "./log.ts";
 import type { Change, Doors } from "./types.ts";
@@ -50,6 +50,8 @@ export class SmartProcessorClass {
 
   private async consolidationHandler(): Promise<void> {
     if (!this.isWaiting) return;
+    // Meanwhile others are gathered: many small batches would only wait for each other.
+    await untilOurTurn(this.models);
     this.isWaiting = false;
     const read = await attempt(async () =>
       ok("What waits", await this.models.WaitingAccessChange.table.findAll()),

@@ -4,9 +4,8 @@ import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
 import { find, onClick } from "../../runtime/dom.ts";
-import { Form } from "../../runtime/forms.ts";
+import { Form, tellOfEmptyFields } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled, ticked } from "../../runtime/readers.ts";
 import { getRecord } from "../../runtime/requests.ts";
 import { AccessSettings } from "../../widgets/accessSettings.ts";
@@ -23,6 +22,9 @@ import { ScheduleFields } from "./schedule.ts";
 const SAVE_TIMEOUT_MS = 150_000;
 
 const box = find(".j-add-department-box");
+
+/** The step of the working hours. */
+const HOURS = 3;
 
 /** Four steps: what the department is, who belongs to it, when they work and where they may pass. */
 export class DepartmentEditor {
@@ -42,8 +44,8 @@ export class DepartmentEditor {
 
   constructor(private readonly departments: RecordTree<Department>) {
     const { added } = LANG_FILE.departments;
-    const isFilled = (isDone: boolean) => {
-      if (!isDone) ShowMessage("error", "EMPTY_INPUT");
+    const orTell = (isDone: boolean) => {
+      if (!isDone) tellOfEmptyFields(box);
       return isDone;
     };
     this.#steps = new Steps(find("form", box), {
@@ -51,13 +53,13 @@ export class DepartmentEditor {
         {
           title: added.departmentDetails,
           help: added.departmentDetailsInfo,
-          isDone: () => isFilled(this.#details.read() !== undefined),
+          isDone: () => orTell(this.#details.read() !== undefined),
         },
         { title: added.departmentEmployees },
         {
           title: added.departmentSchedule,
           help: added.departmentScheduleInfo,
-          isDone: () => isFilled(this.#schedule.isFilled()),
+          isDone: () => orTell(this.#areHoursDone()),
         },
         { title: added.departmentTimeZones, help: added.departmentTimeZonesInfo },
       ],
@@ -114,11 +116,17 @@ export class DepartmentEditor {
     find(".j-schedule", box).hidden = this.#details.field("is-flexitime").checked;
   }
 
+  /** With flexitime there are none. */
+  #areHoursDone(): boolean {
+    return this.#details.field("is-flexitime").checked || this.#schedule.isReadable();
+  }
+
   async #save(button: HTMLElement): Promise<void> {
     if (!this.#opened) return;
     const { opening, opener, department } = this.#opened;
     const { id, updatedAt } = department;
     if (!(await waitFor(this.#access.arrival, button, opening))) return;
+    if (!this.#areHoursDone()) return this.#steps.show(HOURS);
     const details = this.#details.read();
     const personalSettings = this.#access.read();
     if (!details || !personalSettings) return;

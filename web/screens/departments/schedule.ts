@@ -3,7 +3,6 @@ import type { ListedDepartment } from "../../../src/routes/mangment/departmentsC
 import { find } from "../../runtime/dom.ts";
 import { Form } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
-import { filled } from "../../runtime/readers.ts";
 import { timeOfDay, timeOfDayText } from "../../runtime/time.ts";
 import { TimePicker } from "../../widgets/datePicker.ts";
 
@@ -38,8 +37,8 @@ export function scheduleLines(schedule: Schedule | undefined) {
 
 /** The working hours in the editor. */
 export class ScheduleFields {
-  readonly #pickers: { key: keyof Schedule; picker: TimePicker; usual: string }[];
-  readonly #form: Form<Record<string, typeof filled>>;
+  readonly #pickers: { key: keyof Schedule; name: string; picker: TimePicker; usual: string }[];
+  readonly #form: Form<Record<string, TimePicker["read"]>>;
 
   constructor(box: HTMLElement) {
     const { added } = LANG_FILE.departments;
@@ -52,14 +51,18 @@ export class ScheduleFields {
     render(fields.map(field), box);
     this.#pickers = fields.map(({ key, name, usual, ...kind }) => ({
       key,
+      name,
       picker: new TimePicker(find(`[name="${name}"]`, box), "isMargin" in kind),
       usual,
     }));
-    this.#form = new Form(box, Object.fromEntries(fields.map(({ name }) => [name, filled])));
+    this.#form = new Form(
+      box,
+      Object.fromEntries(this.#pickers.map(({ name, picker }) => [name, picker.read])),
+    );
   }
 
   /** Whether every field holds a time. Each that doesn't says so. */
-  isFilled(): boolean {
+  isReadable(): boolean {
     return this.#form.read() !== undefined;
   }
 

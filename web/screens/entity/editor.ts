@@ -74,9 +74,13 @@ export class ZoneEditor {
     this.zones.onClick("j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
     this.zones.onClick("j-btn-edit", ({ id }, button) => this.#open({ id }, button));
     startParentList(this.#parents);
-    this.#parents.addEventListener("change", () => this.#offerInheritance());
+    this.#parents.addEventListener("change", () => this.#showTimeZones());
     this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.zone.id);
     this.#inheritance.addEventListener("change", () => this.#showTimeZones());
+    // Whoever sets hours wants none of a parent, even if it's chosen later.
+    find(".j-object-time-zones", box).addEventListener("change", () => {
+      this.#inheritance.checked = false;
+    });
     const rate = this.#details.field("entity-rate");
     startMoneyField(rate);
     rate.addEventListener("keyup", () => this.#warnOfRate());
@@ -97,7 +101,7 @@ export class ZoneEditor {
   }
 
   #show(zone: Partial<EditedZone>, free: FreeController[]): void {
-    const { id, parentId, name, rate, comment, color, controllers = [], periods } = zone;
+    const { id, parentId, name, rate, comment, color, controllers = [], periods, isPeriodInheritance } = zone;
     const { edit, added } = LANG_FILE.objects;
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
     offerParents(this.#parents, this.zones.records, id);
@@ -113,7 +117,8 @@ export class ZoneEditor {
     this.#details.field("color-object").dispatchEvent(new Event("change", { bubbles: true }));
     this.#controllers.show(controllers, free);
     this.#timeZones.show(periods);
-    this.#offerInheritance();
+    this.#inheritance.checked = isPeriodInheritance !== false;
+    this.#showTimeZones();
     this.#view.show();
     this.#steps.show(1);
   }
@@ -127,15 +132,17 @@ export class ZoneEditor {
   }
 
   /** At the top of the tree there is nobody to inherit from. */
-  #offerInheritance(): void {
-    const hasParent = this.#parents.value !== "0";
-    find(".j-inheritance", box).hidden = !hasParent;
-    this.#inheritance.checked = hasParent && this.#opened?.zone.isPeriodInheritance !== false;
-    this.#showTimeZones();
+  get #hasParent(): boolean {
+    return this.#parents.value !== "0";
+  }
+
+  get #isInherited(): boolean {
+    return this.#hasParent && this.#inheritance.checked;
   }
 
   #showTimeZones(): void {
-    find(".j-object-time-zones", box).hidden = this.#inheritance.checked;
+    find(".j-inheritance", box).hidden = !this.#hasParent;
+    find(".j-object-time-zones", box).hidden = this.#isInherited;
   }
 
   #warnOfRate(): void {
@@ -153,7 +160,7 @@ export class ZoneEditor {
 
   #save(button: HTMLElement): void {
     const details = this.#details.read();
-    if (!details || !this.#opened) return;
+    if (!details || !this.#opened || !(this.#isInherited || this.#timeZones.isReadable())) return;
     const { opening, opener, zone } = this.#opened;
     const { id, updatedAt } = zone;
     void runCommand({
@@ -166,7 +173,7 @@ export class ZoneEditor {
           comment: details.comment,
           color: details["color-object"],
           parentId: details["parent-object"],
-          isPeriodInheritance: this.#inheritance.checked,
+          isPeriodInheritance: this.#isInherited,
         },
         controllers: this.#controllers.read(),
         timeZones: this.#timeZones.read(),

@@ -41,6 +41,11 @@ export class TimeZoneFields {
       });
   }
 
+  /** Whether all hours can be taken. One that can't says so. */
+  isReadable(): boolean {
+    return [...this.#periods.values()].every((fields) => fields.isReadable());
+  }
+
   read() {
     return Array.from(this.#periods, ([number, fields]) => ({ number, ...fields.read() }));
   }

@@ -20,9 +20,9 @@ const info = new Form(infoBox, {
 });
 
 const passwords = new Form(find(".j-user-password"), {
-  "current-password": (typed) => typed.trim(),
+  "current-password": anyText,
   "new-password": longEnough(SHORTEST_PASSWORD),
-  "reenter-password": (typed) => typed.trim(),
+  "reenter-password": anyText,
 });
 
 document.addEventListener("lang-ready", () => {

@@ -35,8 +35,8 @@ export function drawEntry(box: HTMLElement): void {
     moment: moment.read,
     birthday: optional(birthday.read),
     since: optional(since.read),
-    time: () => time.timeOfDay,
-    margin: () => margin.timeOfDay,
+    time: time.read,
+    margin: margin.read,
   };
   new Form(find("form", box), readers).onSubmit((values) => {
     find("output", box).textContent = JSON.stringify({ ...values, card: values.card?.DALLAS });

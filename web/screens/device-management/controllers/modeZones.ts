@@ -52,7 +52,7 @@ function periodTemplate(number: number, days: string[]) {
   const box = (name: string, label: string) =>
     html`<td><input class="form-check-input" type="checkbox" name=${name} aria-label=${label} /></td>`;
   const time = (name: string, label: string, text: string) =>
-    html`<input class="form-control time" name=${name} aria-label=${label} data-def-value=${text} placeholder=${text} />`;
+    html`<input class="form-control time" name=${name} aria-label=${label} placeholder=${text} />`;
   return html`
     <tbody class="j-period-${number}">
       <tr>${box("active", activate)} ${days.map((day, place) => box(`day[${place + 1}]`, day))}</tr>
@@ -108,6 +108,7 @@ function modeSelect(number: number): HTMLSelectElement {
 }
 
 function EditTimezonesController(): void {
+  if (![...fields.values()].every((period) => period.isReadable())) return;
   void runCommand({
     url: `controller/${controllerId}/modeZones`,
     method: "PUT",
