@@ -86,11 +86,12 @@ export function forgetLostFire(controller: Controller): void {
 
 /** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
 export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
+  const { knownFires } = controller;
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
-  if (last?.type.code !== EventType.EVENT_FIRE) return;
+  // If the input was closed, only the records before that one tell whether it has opened since.
+  if (last?.type.code !== EventType.EVENT_FIRE || knownFires.wasClosed) return;
   const fire = newFire(controller, fireEvent(last));
   if (!fire) return;
-  const { knownFires } = controller;
   const isSure = !fire.isOddlyTimed || knownFires.glimpsed === fire.time;
   knownFires.glimpsed = fire.time;
   if (isSure) raise(controller, fire);
@@ -167,7 +168,7 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const { journal, knownFires, props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { addrInBank, time } = event;
-  if (!isOfInput(reason) || !time || knownFires.wasClosed || isSensing(controller, time)) return undefined;
+  if (!isOfInput(reason) || !time || isSensing(controller, time)) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
   const isNext = knownFires.areComplete && !journal.isDoubtful;
   if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;

@@ -560,7 +560,7 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(2);
     });
 
-    test("whose end the ring has lost, since the door went round it without us, is over", async () => {
+    test("whose end the ring has lost, since the door went round it without us, is over, and hides no new one", async () => {
       site.controller(DOOR).fire(true);
       await read();
       loseLine();
@@ -568,6 +568,11 @@ onBothEngines((database) => {
       await badgeAMinuteLater(ring().length / 16);
       await read();
       expect(controller).toMatchObject({ fireState: 0, modes: { fire: false } });
+      site.controller(DOOR).fire(true);
+      await read();
+      expect(alarms).toHaveLength(2);
+      site.controller(DOOR).fire(false);
+      await read();
       await restart();
       expect(controller.fireState).toBe(0);
     });
