@@ -172,7 +172,7 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const isOddlyTimed = !isFresh(controller, event);
   const isNext = knownFires.areComplete && !journal.isDoubtful;
   if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;
-  if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
+  if (services.accessGate.heardFires.has(nameOf(props, event))) return undefined;
   const alarm = { controllerId: props.id, serial: props.serial, reason, reasonName };
   return { alarm, time, addrInBank, isOddlyTimed };
 }
@@ -245,15 +245,16 @@ export function isOfInput(reason: number): boolean {
   return isGoingIn(reason) && reason !== FireReason.ON_BY_COMMAND;
 }
 
-function nameOf({ device }: Controller["props"], time: number): string {
-  return `${device} at ${time}`;
+/** The time alone isn't enough: clocks without a battery begin anew with each power cut. */
+function nameOf({ device }: Controller["props"], { addrInBank, time }: FireEvent): string {
+  return `${device} at ${time}, ${addrInBank}`;
 }
 
-function raise({ props, services }: Controller, { alarm, time }: HeardFire): void {
+function raise({ props, services }: Controller, fire: HeardFire): void {
   const { eventTransmiter, heardFires } = services.accessGate;
-  heardFires.add(nameOf(props, time));
+  heardFires.add(nameOf(props, fire));
   try {
-    eventTransmiter.transmitFireAlarm(alarm);
+    eventTransmiter.transmitFireAlarm(fire.alarm);
   } catch (error) {
     // Whoever listens must not keep the rest of the journal from being read.
     log.fault("FIRE_EVENT", error);

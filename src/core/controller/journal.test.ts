@@ -536,6 +536,17 @@ onBothEngines((database) => {
       },
     );
 
+    test("is heard each time that a door has lost its power and its clock, and finds its input closed", async () => {
+      await read();
+      for (let fires = 1; fires <= 2; fires++) {
+        record("14 0000 01010000 00", "26 0303 01010000 00");
+        for (let visits = 0; visits < 3; visits++) await read();
+        expect(alarms).toHaveLength(fires);
+        record("26 0002 01010000 10");
+        await read();
+      }
+    });
+
     test("of long ago isn't heard when a false answer leads to its record", async () => {
       record("26 0303 05120930 10", "26 0002 05120930 20", "0C 0000 at 11");
       registers().writeUInt16BE(0, 8);
