@@ -227,7 +227,7 @@ function isKnownClosed({ isHeldByInput, knownFires: { late, wasClosed } }: Contr
 
 /** A fire input that is still closed after a restart is told of anew, but no new fire. */
 function isSensing({ knownFires: { restartedAt } }: Controller, time: number): boolean {
-  return restartedAt !== undefined && time - restartedAt <= SENSING_MS;
+  return restartedAt !== undefined && Math.abs(time - restartedAt) <= SENSING_MS;
 }
 
 function leaveEvacuation(controller: Controller): void {

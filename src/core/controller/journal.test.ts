@@ -505,6 +505,17 @@ onBothEngines((database) => {
       models.Evacuation.acknowledgeEnd(controller.props.device);
     });
 
+    test("is heard after a restart with a closed input, though the clock was an hour ahead then", async () => {
+      record("26 0303 at 09");
+      await read();
+      record("14 0000 05171030 00", "26 0303 05171030 01");
+      await read();
+      expect(alarms).toHaveLength(1);
+      record("26 0002 at 10", "26 0303 at 11");
+      await read();
+      expect(alarms).toHaveLength(2);
+    });
+
     test("is heard after the clocks were set back, too", async () => {
       record("26 0303 at 09", "26 0002 at 10");
       await read();
