@@ -152,6 +152,7 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   controller.modes.update({ fireMode: isOn });
   if (!isOn) knownFires.late = undefined;
   knownFires.wasClosed = false;
+  knownFires.restartedAt = undefined;
   if (!fire) return;
   // Of an older one the next records may tell the end.
   const isOld = fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS;

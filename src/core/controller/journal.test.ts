@@ -550,9 +550,12 @@ onBothEngines((database) => {
     test("is heard each time that a door has lost its power and its clock, and finds its input closed", async () => {
       await read();
       for (let fires = 1; fires <= 2; fires++) {
-        record("14 0000 01010000 00", "26 0303 01010000 00");
-        for (let visits = 0; visits < 3; visits++) await read();
-        expect(alarms).toHaveLength(fires);
+        // The second time it is still the same fire.
+        for (let powerCuts = 0; powerCuts < 2; powerCuts++) {
+          record("14 0000 01010000 00", "26 0303 01010000 00");
+          for (let visits = 0; visits < 3; visits++) await read();
+          expect(alarms).toHaveLength(fires);
+        }
         record("26 0002 01010000 10");
         await read();
       }
