@@ -157,9 +157,11 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   async ofOtherDoors(controllerId: number, seconds: readonly number[]) {
     if (seconds.length === 0) return [];
     const inThem = seconds.map((from) => ({ time: { [Op.between]: [from, from + 999] } }));
+    // Without the period that they are in, SQLite would read all records there are.
+    const time = { [Op.between]: [Math.min(...seconds), Math.max(...seconds) + 999] };
     return this.table.find({
       columns: ["number", "time", "type"],
-      where: { cntrlId: { [Op.ne]: controllerId }, [Op.or]: inThem },
+      where: { cntrlId: { [Op.ne]: controllerId }, time, [Op.or]: inThem },
     });
   }
 

@@ -248,13 +248,15 @@ export class Controller extends ExchangeableModel<Columns> {
     );
   }
 
+  /** What the line tells is stored silently: it moves no `updatedAt`, by which the card of a controller knows its settings. */
   setGlobalProps<Props extends Partial<ControllerRow>>(
     id: Maybe<number>,
     props: Props,
+    options?: { silent: boolean },
   ): Promise<BasicResponse<Props>> {
     return attempt(async () => {
       if (id == null) return failure("ERROR_INVALID_PARAMETER", "Invalid id", id);
-      const changed = await this.table.update(this.table.ownFields(props), { id });
+      const changed = await this.table.update(this.table.ownFields(props), { id }, options);
       if (!changed) return failure("ERROR_NOT_FOUND", "Controllers not found", id);
       return ok("Update props  successfully", props);
     }, errorFromModel);
@@ -277,7 +279,7 @@ export class Controller extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<ControllerRow>> {
     return attempt(async () => {
       const controller = await this.stored(id, "Controller with incoming ID not found", null);
-      await this.table.update(this.table.ownFields(values), { id: controller.id });
+      await this.table.update(this.table.ownFields(values), { id: controller.id }, { silent: true });
       return ok("OK", await this.stored(id));
     }, errorFromModel);
   }
@@ -295,7 +297,7 @@ export class Controller extends ExchangeableModel<Columns> {
       if (id == null || pointer == null)
         return failure("ERROR_INVALID_PARAMETER", "Invalid incoming data", { id, pointer });
       const where = former === undefined ? { id } : { id, readEventPointer: former };
-      const changed = await this.table.update({ readEventPointer: pointer }, where);
+      const changed = await this.table.update({ readEventPointer: pointer }, where, { silent: true });
       if (!changed) return failure("ERROR_NOT_FOUND", "Controllers not found", id);
       return ok("Read event pointer saved successfully", pointer);
     }, errorFromModel);

@@ -3,6 +3,7 @@ import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { boolean, primaryKey, type Row, reference, stamps, string } from "./database/columns.ts";
 import { ExchangeableModel, type Maybe, wrongIncomingData } from "./database/model.ts";
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
+import { RowState } from "./database/removal.ts";
 import { defineTable } from "./database/table.ts";
 
 const columns = {
@@ -107,6 +108,10 @@ export class PassPoint extends ExchangeableModel<Columns> {
   private set(controllerId: number, values: Partial<PassPointRow>): Promise<BasicResponse<PassPointRow>> {
     return this.inTurn(controllerId, () =>
       attempt(async () => {
+        // A page that was opened before a zone was removed still offers it.
+        const zoneId = values.insideEntityId ?? values.outsideEntitysId ?? 0;
+        const zone = await this.models.Entity.table.findById(zoneId);
+        if (zone?.state === RowState.REMOVED) return failure("ERROR", "The zone is removed.");
         const stored = await this.table.findOne({ controllerId });
         const passPoint = stored ?? (await this.table.insert({ controllerId }));
         const changed = await this.table.update(values, { controllerId });

@@ -74,7 +74,7 @@ test("the settings of a controller that can't be reached are stored all the same
   expect(read).toMatchObject({ messageCode: "CONTROLLER_GET_OK", data: { ...changes, utcTimeZoneId: 3 } });
   expect(read.data).not.toHaveProperty("lockTimeParams");
   const sendBack = (record: object) =>
-    api.send("PUT", "/controller/1/params", { ...(read.data as object), ...record });
+    api.send("PUT", "/controller/1/params", { ...(read.data as object), updatedAt: undefined, ...record });
   const unknownTimes = { lockOpenTime: "", waitForOpenTime: "", waitForLoseTime: "" };
   expect(await sendBack({ desc: "Yard" })).toMatchObject({ status: 200 });
   expect(await sendBack({ desc: "Back yard", lockTimeParams: unknownTimes })).toMatchObject({ status: 200 });
@@ -95,7 +95,7 @@ test("modes that the controller refuses aren't told as updated, and stay as they
   controller.setOnlineState();
   const body = { name: "Gate", lockTimeParams: times, modes: { blockMode: 2, securMode: false } };
   const { data } = await api.send("PUT", "/controller/1/params", body);
-  expect(data).toEqual({ name: "Gate", lockTimeParams: times });
+  expect(data).toEqual({ name: "Gate", lockTimeParams: times, updatedAt: expect.any(String) });
   const { blockMode, securMode } = before ?? {};
   expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode, securMode });
   controller.setOfflineState(true);
@@ -115,6 +115,34 @@ test("only controllers that know block modes have mode zones and modes", async (
   });
   expect(await api.send("PUT", "/controller/1/mode", { blockMode: 2 })).toMatchObject({ status: 200 });
   expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode: 2, securMode: 0 });
+});
+
+test("an older card overwrites nothing that was saved since, and what the door tells makes no card older", async () => {
+  const open = async () =>
+    (await api.send<{ name: string; updatedAt: string }>("GET", "/controller/1/params")).data;
+  const older = await open();
+  const save = (path: string, body: object) =>
+    api.send<{ updatedAt: string }>("PUT", `/controller/1/${path}`, body);
+  const saveZones = (updatedAt: string, mode: number) =>
+    save(
+      `modeZones?updatedAt=${updatedAt}`,
+      zones.map((zone) => ({ ...zone, mode })),
+    );
+  await models.Controller.setReadEventPointer(1, 7);
+  await controller.props.updateModes({ fireMode: !controller.props.modes.fire });
+  await controller.props.updateModes({ fireMode: !controller.props.modes.fire });
+
+  const { data } = await saveZones(older.updatedAt, 0);
+  for (const refused of [
+    await saveZones(older.updatedAt, 1),
+    await save("params", { ...older, name: "Old" }),
+  ])
+    expect(refused).toMatchObject({ status: 409, messageCode: "RECORD_UPDATE_ERROR_OUTDATED" });
+  const two = ["Yard", "Lab"].map((name) => save("params", { name, updatedAt: data.updatedAt }));
+  expect((await Promise.all(two)).map(({ status }) => status)).toEqual([200, 409]);
+  expect(await open()).toMatchObject({ name: "Yard" });
+  expect((await api.send("GET", "/controller/1/modeZones")).data).toMatchObject([{ mode: 0 }, { mode: 0 }]);
+  await save("params", { name: "Gate" });
 });
 
 test("a controller in evacuation can be read, but not changed", async () => {

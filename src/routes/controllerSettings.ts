@@ -7,11 +7,14 @@ import {
 } from "../core/controllerClass.ts";
 import type { ConvertorClass } from "../core/converterClass.ts";
 import { isFireMode, lockedByFire } from "../core/fireModeLock.ts";
-import { stateOf } from "../models/controller.ts";
-import { isOk } from "../utils/response.ts";
+import { type ControllerRow, stateOf } from "../models/controller.ts";
+import { isOutdated } from "../models/database/outdated.ts";
+import { models } from "../models/index.ts";
+import { isOk, unwrap } from "../utils/response.ts";
+import { Turns } from "../utils/turns.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { listedController } from "./devices/listedController.ts";
-import { onController, onSwitchedController, unlessInFire } from "./devices/onController.ts";
+import { onController, onSwitchedController, unlessInFire, type Work } from "./devices/onController.ts";
 import {
   decimal,
   type Field,
@@ -23,6 +26,7 @@ import {
   orNull,
   part,
   recordOf,
+  stamp,
   text,
   whole,
 } from "./frame/fields.ts";
@@ -68,12 +72,30 @@ const modePeriod = part({
 
 export const router = createRouter();
 
+const saves = new Turns();
+
+/**
+ * Saves of one controller come one after another, also while the door takes its part, and none undoes what has changed since
+ * its card was opened. The card stays open after some of them, and so learns the new `updatedAt`.
+ */
+function savedInTurn(updatedAt: unknown, save: Work): Work {
+  const saveNow = unlessInFire(async (found) => {
+    const opened = recordOf({ updatedAt }, { updatedAt: optional(stamp) }, "CONTROLLER_ERROR_INVALID_DATA");
+    const read = async () => unwrap(await models.Controller.getProps(found.id));
+    if (isOutdated(await read(), opened))
+      return { key: "RECORD_UPDATE_ERROR_OUTDATED", details: labelled({ "CONTROLLER ID": found.id }) };
+    const answer = await save(found);
+    return { ...answer, data: { ...(answer.data as object), updatedAt: (await read()).updatedAt } };
+  });
+  return (found) => saves.take(found.id, async () => saveNow(found));
+}
+
 router.put(
   "/controller/:id/params",
   route(CONTROLLER_ROUTE, "CONTROLLER_UPDATE", "always", (request, { journal }) =>
     onController(
       request,
-      unlessInFire(async ({ id, converter, controller }) => {
+      savedInTurn(request.body?.updatedAt, async ({ id, converter, controller }) => {
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
         if (isEmpty(sent)) return { key: "CONTROLLER_ERROR_INVALID_DATA" };
         const { lockTimeParams: times, modes = {}, ...props } = sent;
@@ -116,17 +138,19 @@ router.get(
     { journal: "failures", console: "always" },
     (request) =>
       onController(request, async ({ id, converter, controller }) => {
+        // Read before the settings: of a save that comes in between, the card may have more than it knows, but never less.
+        const { updatedAt } = unwrap(await models.Controller.getProps(id));
         const read = await converter.commands.getLockParams(id);
         return {
           key: "CONTROLLER_GET_OK",
           details: labelled({ "CONTROLLER S/N": controller.props.serial }),
-          data: parametersOf(converter, controller, isOk(read)),
+          data: { ...parametersOf(converter, controller, isOk(read)), updatedAt },
         };
       }),
   ),
 );
 
-export type ControllerParameters = ReturnType<typeof parametersOf>;
+export type ControllerParameters = ReturnType<typeof parametersOf> & Pick<ControllerRow, "updatedAt">;
 
 function parametersOf(converter: ConvertorClass, controller: Controller, areTimesFresh: boolean) {
   const { props, info, status } = controller;
@@ -164,7 +188,8 @@ router.put(
   route(CONTROLLER_ROUTE, "CONTROLLER_PUT_MODE_ZONES", "always", (request) =>
     onController(
       request,
-      unlessInFire(async ({ id, controller }) => {
+      // The body is the list of the periods.
+      savedInTurn(request.query.updatedAt, async ({ id, controller }) => {
         const { periods } = recordOf(
           { periods: request.body },
           { periods: listOf(modePeriod) },

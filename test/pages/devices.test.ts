@@ -106,6 +106,42 @@ describe("with a simulated site", () => {
     expect(await focused()).toBe("Show the controller");
   }, 90_000);
 
+  test("an older card puts back nothing that a colleague has changed, and is none by its own saves", async () => {
+    await open();
+    await showControllers();
+    const openCard = () => row("s/n: 4682").getByRole("button", { name: "Show the controller" }).click();
+    const mode = page.locator(".j-period-1 [name=mode]");
+    const saveHours = async (code: string) => {
+      await mode.selectOption(code);
+      await page.locator(".j-save-zones").click();
+    };
+    await openCard();
+    for (const code of ["2", "0"]) {
+      const saved = page.waitForResponse(/modeZones\?/);
+      await saveHours(code);
+      expect((await saved).status()).toBe(200);
+    }
+    const mine = page;
+    await open();
+    await showControllers();
+    await row("s/n: 4682").getByRole("button", { name: "Show the controller" }).click();
+    await textbox("Name").fill("Colleague's door");
+    await page.locator(".j-save-settings").click();
+    await toast("Settings of the controller saved");
+    await page.context().close();
+    page = mine;
+
+    await saveHours("1");
+    await page.getByText("This record has changed").waitFor();
+    await page.keyboard.press("Escape");
+    await page.locator(".j-save-settings").click();
+    await button("Load the record").click();
+    await expect.poll(() => textbox("Name").inputValue()).toBe("Colleague's door");
+    await expect.poll(() => mode.inputValue()).toBe("0");
+    await page.locator(".j-save-settings").click();
+    await toast("Settings of the controller saved");
+  }, 90_000);
+
   test("nothing is sent to a door during a fire", async () => {
     await open();
     await showControllers();

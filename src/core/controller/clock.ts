@@ -6,6 +6,8 @@ import {
   isOk,
   ok,
 } from "../../utils/response.ts";
+import { normalizeEventReadPointer } from "./eventRing.ts";
+import { ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import { writeCurrentTime } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -41,7 +43,9 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
         return ok("Sync time thread done successfully, nothing to sync.");
       }
 
-      if (Math.abs(doorTime - shown) > DRIFT_MS) journal.misdatedUntil = info.lastWrittenAddres;
+      if (Math.abs(doorTime - shown) > DRIFT_MS)
+        journal.misdatedUntil =
+          normalizeEventReadPointer(info.lastWrittenAddres, ringSize(controller)) ?? undefined;
       log.console(SUB_MODULE, "TIME_GET_NOT_EQUAL", ` current: [${doorTime}] chek: [${shown}]`);
       const written = await writeCurrentTime(props.idOnBus, header, doorTime, line);
       if (!isOk(written)) {

@@ -56,7 +56,7 @@ export async function writeAfterMove(controller: Controller, idOnBus: number): P
   const { Controller: doors, RequestedCardWrite } = services.models;
   const [isInZone] = unwrap(await RequestedCardWrite.askInZones(CORE, [props.id]));
   // Not before: by this address the next process knows whether it has moved.
-  await doors.table.update({ idOnBus }, { id: props.id });
+  await doors.table.update({ idOnBus }, { id: props.id }, { silent: true });
   if (!isInZone) return;
   // A write that goes on has begun with what another device held.
   if (controller.invokeIdentifiersFlag) controller.pendingIdentifiersSync = true;

@@ -192,6 +192,20 @@ onBothEngines((database) => {
       expect(pushed.map(({ isMisdated }) => isMisdated)).toEqual([true, undefined]);
     });
 
+    test("tells its date again once the journal was cleared after the clock was set right", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await writeCurrentTime(DOOR, bus.header, Date.UTC(2027, 0, 1), bus.line);
+      await controller.props.timeZoneCheck();
+      await syncGenericInfoTask(controller, bus, true);
+      await read();
+      controller.maintenance = clearMemoryKeepSettings(controller);
+      expect(isOk(await controller.maintenance(controller, bus))).toBe(true);
+      await badgeAMinuteLater(1);
+      await read();
+      expect(pushed.map(({ isMisdated }) => isMisdated)).toEqual([true, undefined]);
+    });
+
     test("is asked for until the controller tells it, and no fire waits for that", async () => {
       await open();
       site.controller(DOOR).put(CARD);

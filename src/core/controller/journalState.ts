@@ -74,6 +74,7 @@ export class JournalState {
     this.last = undefined;
     this.lacksPast = false;
     this.pastEnd = undefined;
+    this.misdatedUntil = undefined;
     this.isLapped = false;
     // What is being read at this moment is from before.
     this.wasAway = true;

@@ -119,6 +119,7 @@ async function store(
   if (!isOk(stored)) return stored;
   controller.props.modePeriods = describePeriods(periods);
   controller.modePeriodsSignature = null;
+  await services.models.Controller.table.touch({ id: props.id });
   return stored;
 }
 

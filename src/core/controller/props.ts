@@ -129,11 +129,12 @@ export class ControllerProps {
     if (Object.keys(changes).length === 0) return ok("Modes not changed", changes);
     this.modes.update(changes);
     const { fireMode, securMode, ...columns } = changes;
-    return this.models.Controller.setGlobalProps(this.id, {
+    const stored = {
       ...columns,
       ...(fireMode != null && { fireMode: Number(Boolean(fireMode)) }),
       ...(securMode != null && { securMode: Number(Boolean(securMode)) }),
-    });
+    };
+    return this.models.Controller.setGlobalProps(this.id, stored, { silent: true });
   }
 
   /** Lets a controller that follows the site's time zone change with it, and repeats a look-up that failed. */

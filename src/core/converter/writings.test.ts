@@ -601,9 +601,10 @@ onBothEngines((database) => {
 
   test("a card whose time is over is cleared, unless it has been prolonged since that was found", async () => {
     await drive({});
-    const list = await cards(2, EVER, { validTo: Date.now() + 500 });
+    const list = await cards(2);
     await change(4682, ...list);
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    await database.models.Identifier.table.update({ validTo: Date.now() - 1 }, {});
     const job = new RewriteIdentifierClass(database.models, requests);
     job.stop();
     const { findEnded } = database.models.ControllerMemory;
@@ -613,7 +614,6 @@ onBothEngines((database) => {
       await database.models.Identifier.table.update({ validTo: null }, { id: kept?.props.id ?? 0 });
       return found;
     });
-    await delay(500);
     await job.takeOut();
     vi.restoreAllMocks();
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));

@@ -102,9 +102,10 @@ export class TableReplacement {
     return new Set(await model?.table.ids());
   }
 
-  /** Nobody knows any more which old cards are in the doors. Those outside all zones get an empty list. */
+  /** Nobody knows any more which old cards are in the doors. Those outside all zones are cleared. */
   private async askForCards(origin: SyncOrigin): Promise<void> {
     const { Controller, RequestedCardWrite } = this.models;
+    await Controller.table.update({ clearMemory: true }, { entityId: null }, { silent: true });
     for (const id of await Controller.table.ids()) unwrap(await RequestedCardWrite.ask(id, origin));
   }
 }

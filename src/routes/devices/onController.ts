@@ -17,7 +17,7 @@ interface Found {
   controller: Controller;
 }
 
-type Work = (found: Found) => Answer | Promise<Answer>;
+export type Work = (found: Found) => Answer | Promise<Answer>;
 
 /** Begins the work with the controller that the path names, or answers what is missing. */
 export async function onController(

@@ -165,6 +165,11 @@ test("a door into a removed zone leads into its parent, and nowhere once it woul
   await api.send("DELETE", `/object/${hall}`);
   expect(await models.PassPoint.table.findById(id)).toMatchObject({ state: true, outsideEntitysId: yard });
   await api.send("DELETE", `/object/${room}`);
+  // A page that was opened before still offers the zone.
+  const older = { controllerId: DOOR, entityId: room };
+  expect(await api.send("PUT", "/passagePoints/point/inside", older)).toMatchObject({
+    messageCode: "PASSAGE_POINTS_UPDATE_ERROR",
+  });
   expect(await models.PassPoint.table.findById(id)).toMatchObject({ state: false, insideEntityId: yard });
 });
 

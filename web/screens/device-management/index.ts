@@ -3,7 +3,6 @@ import { getUtcTimeZones } from "../../widgets/timeZones.ts";
 import { startCard } from "./controllers/card.ts";
 import { startDoors } from "./controllers/doors.ts";
 import { startHistory } from "./controllers/history.ts";
-import { startModeZones } from "./controllers/modeZones.ts";
 import { startNewcomers } from "./controllers/newcomers.ts";
 import { startConverterForm } from "./converters/form.ts";
 import { startConverterReplacement } from "./converters/replacement.ts";
@@ -16,7 +15,6 @@ document.addEventListener("lang-ready", () => {
   startConverterReplacement();
   startDoors();
   startCard();
-  startModeZones();
   startHistory();
   startNewcomers();
   startFirmware();

@@ -13,13 +13,11 @@ export function isWorkedByNight(
 ): boolean {
   const gaps = gapsOf(day);
   const sleptAtHome = wasAwayBetween(before, day);
-  // Who comes in the evening to work by night leaves in the morning. Otherwise a badge was forgotten.
-  const hasForgotten = day.at(-1)?.direction === DIRECTION.IN && next[0]?.direction !== DIRECTION.OUT;
+  const sleepsAtHome = wasAwayBetween(day, next);
+  // Who comes in the evening to work by night is there at midnight. Otherwise a badge was forgotten.
+  const hasForgotten = day.at(-1)?.direction === DIRECTION.IN && (sleepsAtHome || next.length === 0);
   if (sleptAtHome && hasForgotten) return false;
-  return (
-    endsShift(sleptAtHome ? withOneNight(gaps) : gaps) ||
-    (!wasAwayBetween(day, next) && endsShift(gapsOf(next)))
-  );
+  return endsShift(sleptAtHome ? withOneNight(gaps) : gaps) || (!sleepsAtHome && endsShift(gapsOf(next)));
 }
 
 function endsShift(gaps: readonly Gap[]): boolean {

@@ -155,6 +155,11 @@ test.each<[name: string, days: string[], stricly: string[]]>([
     ["4:00", "8:00"],
   ],
   [
+    "who enters an inner room after midnight",
+    ["in 20:00", "in 00:30 2, out 01:00 2, out 08:00"],
+    ["4:00", "8:00"],
+  ],
+  [
     "who works in two parts and forgets the last badge",
     [
       "in 05:00, out 09:00, in 15:00",

@@ -12,11 +12,17 @@ import {
   OpenImportControllerDataModalById,
 } from "../../../widgets/controllerMemory.ts";
 import { off } from "../../../widgets/off.ts";
+import { orReload } from "../../../widgets/outdatedRecord.ts";
 import { openings, showView } from "../page.ts";
 import { controllerColumns } from "./columns.ts";
 import { OpenTheDoor } from "./doors.ts";
 import { controllers, RefreshController } from "./list.ts";
-import { allowSavingModeZones, ClearingModeZonesController, loadModeZones } from "./modeZones.ts";
+import {
+  allowSavingModeZones,
+  ClearingModeZonesController,
+  loadModeZones,
+  startModeZones,
+} from "./modeZones.ts";
 import { type ControllerRecord, isBusy, isReady, tintOf } from "./record.ts";
 import { hasFreshLockTimes, settingsFields, settingsForm, settingsOf } from "./settings.ts";
 
@@ -49,6 +55,7 @@ const settings = find(".j-controller-settings", box);
 let card: Card | undefined;
 
 export function startCard(): void {
+  startModeZones(EditTimezonesController);
   controllers.onClick("j-btn-info", GetControllerInfo);
   controllers.onDraw = RefreshControllerInfo;
   settingsForm.onSubmit(EditInformationController);
@@ -108,19 +115,50 @@ async function ask(id: number, isPoll = false): Promise<ControllerParameters | n
 
 function EditInformationController(typed: Typed<typeof settingsForm>, button: HTMLElement): void {
   if (!card) return;
-  const { controller, parameters, isOpen } = card;
+  const opened = card;
+  const { controller, parameters, isOpen } = opened;
+  const opening = { isOpen, close: HideInfoController };
   const sent = settingsOf(typed, parameters);
   void runCommand<Partial<ControllerParameters>>({
     url: `controller/${controller.id}/params`,
     method: "PUT",
-    data: { ...controller, ...sent },
+    data: { ...controller, ...sent, updatedAt: parameters.updatedAt },
     timeout: SAVING_TIMEOUT_MS,
     button,
     // The server stores the rest also when the controller hasn't taken its part.
-    failure: ({ data }) => refusalOf(sent, data ?? {}),
-    opening: { isOpen, close: HideInfoController },
+    failure: ({ data }) => {
+      noteSave(opened, data);
+      return refusalOf(sent, data ?? {});
+    },
+    opening,
+    refused: orReload(opening, () => reopen(opened)),
     refresh: RefreshController,
   });
+}
+
+/** The card stays open: the settings have a button of their own. */
+async function EditTimezonesController(periods: object[], button: HTMLElement): Promise<void> {
+  if (!card) return;
+  const opened = card;
+  const { controller, parameters, isOpen } = opened;
+  const reply = await runCommand<Partial<ControllerParameters>>({
+    url: `controller/${controller.id}/modeZones?updatedAt=${parameters.updatedAt}`,
+    method: "PUT",
+    data: periods,
+    button,
+    refused: orReload({ isOpen, close: HideInfoController }, () => reopen(opened)),
+  });
+  noteSave(opened, reply?.data);
+}
+
+/** What this card has saved itself doesn't make it an older one. */
+function noteSave(opened: Card, saved: Partial<ControllerParameters> | null | undefined): void {
+  const { updatedAt } = saved ?? {};
+  if (updatedAt) opened.parameters = { ...opened.parameters, updatedAt };
+}
+
+function reopen({ controller, opener }: Card): void {
+  void GetControllerInfo(controller, opener);
 }
 
 /** What was sent to the controller and doesn't come back is what it hasn't taken. */

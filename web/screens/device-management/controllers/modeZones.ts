@@ -1,6 +1,5 @@
 import { html, render } from "lit-html";
 import { switchOff } from "../../../runtime/busy.ts";
-import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
@@ -24,14 +23,16 @@ const fields = new Map<number, PeriodFields>();
 /** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
-export function startModeZones(): void {
-  render(formTemplate(), box);
+type Save = (periods: object[], button: HTMLElement) => void;
+
+export function startModeZones(save: Save): void {
+  render(formTemplate(save), box);
   for (const number of numbers) fields.set(number, new PeriodFields(find(`.j-period-${number}`, box)));
   ClearingModeZonesController();
 }
 
-function formTemplate() {
-  const { activate, save, controllers } = LANG_FILE;
+function formTemplate(save: Save) {
+  const { activate, controllers } = LANG_FILE;
   const days = weekdayNames();
   return html`
     <header class="card-header"><h2 class="card-title">${controllers.modeZones.title}</h2></header>
@@ -42,7 +43,11 @@ function formTemplate() {
       ${numbers.map((number) => periodTemplate(number, days))}
     </table>
     <footer class="card-footer">
-      <button class="btn btn-primary j-save-zones" type="button" @click=${EditTimezonesController}>${save}</button>
+      <button
+        class="btn btn-primary j-save-zones"
+        type="button"
+        @click=${() => submit(save)}
+      >${LANG_FILE.save}</button>
     </footer>
   `;
 }
@@ -107,14 +112,9 @@ function modeSelect(number: number): HTMLSelectElement {
   return find(`.j-period-${number} [name="mode"]`, box);
 }
 
-function EditTimezonesController(): void {
-  if (![...fields.values()].every((period) => period.isReadable())) return;
-  void runCommand({
-    url: `controller/${controllerId}/modeZones`,
-    method: "PUT",
-    data: numbers.map(typedPeriod),
-    button: saveButton(),
-  });
+function submit(save: Save): void {
+  if ([...fields.values()].every((period) => period.isReadable()))
+    save(numbers.map(typedPeriod), saveButton());
 }
 
 function saveButton(): HTMLButtonElement {
