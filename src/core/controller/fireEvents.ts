@@ -89,7 +89,7 @@ export function lookAheadForFires(controller: Controller, newest: readonly Journ
   const { knownFires } = controller;
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
   // If the input was closed, only the records before that one tell whether it has opened since.
-  if (last?.type.code !== EventType.EVENT_FIRE || knownFires.wasClosed) return;
+  if (last?.type.code !== EventType.EVENT_FIRE || isKnownClosed(controller)) return;
   const fire = newFire(controller, fireEvent(last));
   if (!fire) return;
   const isSure = !fire.isOddlyTimed || knownFires.glimpsed === fire.time;

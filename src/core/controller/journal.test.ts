@@ -501,11 +501,14 @@ onBothEngines((database) => {
         await read();
         expect([alarms, controller.fireState]).toMatchObject([{ length: 1 }, 1]);
       }
-      loseLine();
-      await badgeAMinuteLater(ring().length / 16);
-      site.controller(DOOR).restart();
-      await read();
-      expect(alarms).toHaveLength(1);
+      // Then the newest records are read first, or the ring has gone round.
+      for (const badges of [150, ring().length / 16]) {
+        loseLine();
+        await badgeAMinuteLater(badges);
+        site.controller(DOOR).restart();
+        await read();
+        expect(alarms).toHaveLength(1);
+      }
       // Unless nobody has ended that fire: the other doors can have restarted, too.
       models.Evacuation.begin([controller.props.device]);
       await badgeAMinuteLater(1);
