@@ -81,6 +81,6 @@ test.each([
 });
 
 test("with large bodies of one login, on 20 connections, a fire opens all doors", async () => {
-  await beginFlood({ connections: 20, path: "/identifiers", megabytes: 15, cookie: root.cookie });
+  await beginFlood({ connections: 20, path: "/mode", megabytes: 15, cookie: root.cookie });
   await fireOpensAllDoors(3000);
 });

@@ -64,9 +64,8 @@ async function download(): Promise<Buffer> {
 
 /** Without what the doors go on writing. */
 async function tables(): Promise<object> {
-  const { Controller, ControllerEvent, Converter, AccessGateWayEvent, ...rest } = JSON.parse(
-    String(await download()),
-  );
+  const { Controller, ControllerEvent, Converter, AccessGateWayEvent, WaitingAccessEvent, ...rest } =
+    JSON.parse(String(await download()));
   return { ...rest, passages: AccessGateWayEvent.filter(({ time }: { time: number }) => time <= PASSAGES) };
 }
 

@@ -1,4 +1,5 @@
-import { once } from "node:events";
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
+import { on, once } from "node:events";
 import { createServer, request, type Server } from "node:http";
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -63,10 +64,33 @@ test("people who are logged in don't take connections from each other, though th
   );
 }, 20_000);
 
-test("who asks on without waiting for the answers is hung up on", async () => {
+test("who asks on without waiting for the answers is hung up on, and the rest of what came isn't read", async () => {
+  const read = vi.fn();
+  subscribe("http.server.request.start", read);
   const socket = connect(place("127.0.0.1")).resume();
-  onTestFinished(() => void socket.destroy());
+  onTestFinished(() => {
+    unsubscribe("http.server.request.start", read);
+    socket.destroy();
+  });
   socket.write("GET / HTTP/1.1\r\nHost: site\r\n\r\n".repeat(1000));
   await once(socket, "close");
-  expect(socket.bytesRead).toBeLessThan(1000);
+  expect(read).toHaveBeenCalledTimes(3);
+});
+
+test.each([
+  ["crumbs are hung up on", 1, false],
+  ["pieces of a usual size are read", 1000, true],
+])("of a body that goes on after its answer, %s", async (_, size, isRead) => {
+  const piece = `${size.toString(16)}\r\n${"a".repeat(size)}\r\n`;
+  const socket = connect(place("127.0.0.1")).on("error", () => {});
+  onTestFinished(() => void socket.destroy());
+  const answers = on(socket, "data");
+  socket.write("POST / HTTP/1.1\r\nHost: site\r\nTransfer-Encoding: chunked\r\n\r\n");
+  await answers.next();
+  socket.write(`${piece.repeat(20_000)}0\r\n\r\nGET / HTTP/1.1\r\nHost: site\r\n\r\n`);
+  const isAnswered = answers.next().then(
+    () => true,
+    () => false,
+  );
+  expect(await isAnswered).toBe(isRead);
 });

@@ -26,6 +26,10 @@ const PAUSE = 10;
  */
 const MOST_UNANSWERED = 2;
 
+/** A request may bring so many pieces of a body that are smaller than so many bytes. */
+const MOST_CRUMBS = 10_000;
+const CRUMB = 100;
+
 /** Answers the login that a request belongs to, if somebody is logged in. */
 export type FindLogin = (request: IncomingMessage) => string | undefined;
 
@@ -52,12 +56,12 @@ export function shareFairly(server: Server, findLogin: FindLogin = () => undefin
 
   intercept(server, "request", (request: IncomingMessage, goOn, response: ServerResponse) => {
     const { socket } = request;
-    // A single packet can bring hundreds of requests.
-    if (socket.destroyed) return undefined;
     const waiting = unanswered.get(socket) ?? 0;
-    if (waiting >= MOST_UNANSWERED) return void socket.destroy();
+    if (waiting >= MOST_UNANSWERED) return hangUp(socket);
     unanswered.set(socket, waiting + 1);
     response.once("close", () => unanswered.set(socket, (unanswered.get(socket) ?? 1) - 1));
+
+    if (request.headers["transfer-encoding"]) refuseCrumbs(request, response);
 
     const connection = nameOf(socket);
     if (!owners.know(connection)) return goOn();
@@ -81,6 +85,30 @@ export function shareFairly(server: Server, findLogin: FindLogin = () => undefin
       socket.destroy();
     }, HOLD_MS).unref();
   }
+}
+
+/**
+ * A single packet can bring hundreds of requests. Node.js builds each of them, though its connection is closed, and an error
+ * for each, unless the parser hears that the rest isn't HTTP. That is what 2 tells it.
+ */
+function hangUp(socket: Socket & { parser?: { onIncoming: () => number } }): void {
+  if (socket.parser) socket.parser.onIncoming = () => 2;
+  socket.destroy();
+}
+
+/**
+ * A body without a length comes in pieces, and one of a single byte takes as long to read as a whole packet. Millions of them
+ * would hold up everything else.
+ */
+function refuseCrumbs(request: IncomingMessage, response: ServerResponse): void {
+  const push = request.push.bind(request);
+  let crumbs = 0;
+  request.push = (piece: Buffer | null) => {
+    if (piece && piece.length < CRUMB && ++crumbs > MOST_CRUMBS) request.socket.destroy();
+    return push(piece);
+  };
+  // Otherwise what comes after the answer would be thrown away without a push.
+  response.prependOnceListener("finish", () => request.resume());
 }
 
 /** Whose each connection is, by the latest request. */

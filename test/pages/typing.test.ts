@@ -112,7 +112,7 @@ const places: Record<string, Place> = {
     path: "/entity.html",
     open: async () => {
       await click("Add a zone");
-      await page.keyboard.type("Hall");
+      await act("Name", "type Hall");
       await click("Hours");
     },
     result: async () => {
@@ -159,13 +159,17 @@ const places: Record<string, Place> = {
       ["Valid to", ["type 06/03/2999 08:30", "Hour 17"], Date.UTC(2999, 2, 6, 17, 30)],
       ["Valid to", ["type 07/03/2999 08:30", "day 15"], Date.UTC(2999, 2, 15, 8, 30)],
       ["Valid to", ["type 08/03/2999"], Date.UTC(2999, 2, 9) - 1],
+      ["Valid to", ["type", "day 15", "type 09/03/2999 18.30"], Date.UTC(2999, 2, 9, 18, 30)],
     ],
   },
   "a guest card": {
     path: "/guests-management.html",
     open: () => click("Edit the visit"),
     result: async () => ({ "Valid from": (await get("/identifier/1")).validFrom }),
-    cases: [["Valid from", ["type", "next", "day 15"], next]],
+    cases: [
+      ["Valid from", ["type", "next", "day 15"], next],
+      ["Valid from", ["type 05/03/2999"], Date.UTC(2999, 2, 5)],
+    ],
   },
   "a person": {
     path: "/employees.html",
@@ -234,6 +238,31 @@ test.each([[["type 25:00"]], [["type 18:00:59"]], [["type", "Hour 25"]]])(
     await page.getByText("A time such as 08:30").waitFor();
   },
 );
+
+test("Escape closes the window of a field, and leaves the dialog with what was typed", async () => {
+  page = await pages.open("/identifiers-management.html", { login: root });
+  await click("Add a card");
+  await act("Valid to", "type 05/03/2999 18:00");
+  await page.keyboard.press("Escape");
+  await page.locator(".flatpickr-calendar.open").waitFor({ state: "detached" });
+  expect(await field("Valid to").inputValue()).toBe("05/03/2999 18:00");
+});
+
+test("whoever has looked something up in another window types on", async () => {
+  page = await pages.open("/identifiers-management.html", { login: root });
+  await click("Add a card");
+  await act("Valid to", "type 05/03/");
+  // Without that each page of the browser believes that it has the focus.
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  const other = await page.context().newPage();
+  await other.bringToFront();
+  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(false);
+  await page.bringToFront();
+  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(true);
+  await page.keyboard.type("2999");
+  expect(await field("Valid to").inputValue()).toBe("05/03/2999");
+});
 
 test("a password with a blank at its end lets its owner in", async () => {
   const clerk = { login: "clerk", password: "secret" };

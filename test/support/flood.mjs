@@ -14,12 +14,11 @@ const {
   megabytes = 0,
 } = JSON.parse(process.argv[2]);
 
-/** Small items take the longest to read. */
-const body = megabytes && `[${"0,".repeat((megabytes * 1024 * 1024) / 2 - 1)}0]`;
+/** Numbers take longer to read than texts. */
+const body = megabytes && `[${"12345678,".repeat((megabytes * 1024 * 1024) / 9 - 1)}0]`;
 const head = [
   `${body ? "POST" : "GET"} ${path} HTTP/1.1`,
   "Host: site",
-  "Accept-Encoding: gzip",
   ...(cookie ? [`Cookie: ${cookie}`] : []),
   ...(body ? ["Content-Type: application/json", `Content-Length: ${body.length}`] : []),
 ];
@@ -28,13 +27,11 @@ const request = Buffer.from(`${head.join("\r\n")}\r\n\r\n${body || ""}`.repeat(a
 /** Asks again as soon as an answer comes in, and dials again when it is hung up on. */
 function keepAsking() {
   const socket = connect({ host: "127.0.0.1", port, localAddress: "127.0.0.2" });
-  let last = "";
   socket.setEncoding("latin1");
   socket.on("connect", () => socket.write(request));
   socket.on("data", (text) => {
-    last = (last + text).slice(-7);
-    // The end of a body, in pieces or of one line of JSON.
-    if (last.endsWith("0\r\n\r\n") || last.endsWith("}")) socket.write(request);
+    // Each answer is a record in JSON.
+    if (text.endsWith("}")) socket.write(request);
   });
   socket.on("error", () => {});
   socket.on("close", () => setTimeout(keepAsking, 500));

@@ -40,12 +40,7 @@ export class DateTimePicker extends WindowedField {
     const { earliest, latest, isDay = false, startsNow = false, opensAt, isEnd = false } = settings;
     const isRussian = LANG_SYSTEM === "ru";
     const accept = (minDate?: number, maxDate?: number) => this.picker.set({ minDate, maxDate });
-    const parse = (typed: string) => {
-      const date = readDate(typed);
-      if (isEnd && !typed.includes(":")) date?.setHours(...LAST_MINUTE);
-      return date;
-    };
-    super(field, parse, {
+    super(field, (typed) => readDate(typed, isEnd ? LAST_MINUTE.join(":") : undefined), {
       enableTime: !isDay,
       dateFormat: (isRussian ? "d.m.Y" : "d/m/Y") + (isDay ? "" : " H:i"),
       locale: isRussian ? Russian : { firstDayOfWeek: 1 },

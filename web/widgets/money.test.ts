@@ -12,6 +12,7 @@ test.each([
   ["12,34,567", undefined],
   ["1234.567", undefined],
   ["250.500", undefined],
+  ["0,500", undefined],
   ["1.234.567", "1,234,567.00"],
   ["1,234.50 a month", undefined],
   ["-5", undefined],

@@ -3,7 +3,7 @@ import { LANG_FILE } from "../runtime/language.ts";
 
 const whole = /^\d+$/;
 /** The digits stand in groups of three, all with the same separator. */
-const grouped = /^\d{1,3}([\s.,'’])\d{3}(\1\d{3})*$/;
+const grouped = /^[1-9]\d{0,2}([\s.,'’])\d{3}(\1\d{3})*$/;
 /** The pages write the point as the decimal mark, so that nobody knows whether a thousand times as much is meant. */
 const doubtful = /^\d+\.\d{3}$/;
 const format = new Intl.NumberFormat("en", { minimumFractionDigits: 2, maximumFractionDigits: 2 });

@@ -1,22 +1,22 @@
 const dayFirst = /(\d{1,2})\W+(\d{1,2})\W+(\d{4})/.source;
 const yearFirst = /(\d{4})\W+(\d{1,2})\W+(\d{1,2})/.source;
-const time = /[\s,T]+(\d{1,2}):(\d{2})(?::\d{2})?/.source;
-const pattern = new RegExp(`^(?:${dayFirst}|${yearFirst})(?:${time})?$`);
+const clock = /[\s,T]+(\d{1,2}\W\d{1,2}|\d{1,4})(?::\d{2})?/.source;
+const pattern = new RegExp(`^(?:${dayFirst}|${yearFirst})(?:${clock})?$`);
 
 /**
  * The local date that was typed or pasted: day, month and a year of four digits, or the year first, and a time if wanted.
- * Nothing for anything else, so that no other day is made of it.
+ * Nothing for anything else, so that no other day is made of it. A date alone gets the usual time.
  */
-export function readDate(typed: string): Date | undefined {
-  const found = pattern.exec(typed.trim());
-  if (!found) return undefined;
-  const [day = 0, month = 0, year = 0, firstYear = 0, secondMonth = 0, lastDay = 0, hours = 0, minutes = 0] =
-    found.slice(1).map((digits) => Number(digits ?? 0));
-  const wanted = { year: year || firstYear, month: (month || secondMonth) - 1, day: day || lastDay };
-  const date = new Date(wanted.year, wanted.month, wanted.day, hours, minutes);
+export function readDate(typed: string, usualTime = "0:00"): Date | undefined {
+  const [, day, month, year, firstYear, secondMonth, lastDay, time = usualTime] =
+    pattern.exec(typed.trim()) ?? [];
+  const wanted = { year: Number(year ?? firstYear), month: Number(month ?? secondMonth) - 1 };
+  const date = new Date(wanted.year, wanted.month, Number(day ?? lastDay));
+  const moment = readTime(time);
   // The 31st of February would become the 3rd of March.
-  const isThatDay = date.getMonth() === wanted.month && date.getDate() === wanted.day;
-  return isThatDay && date.getFullYear() === wanted.year && minutes < 60 ? date : undefined;
+  if (date.getMonth() !== wanted.month || date.getFullYear() !== wanted.year || !moment) return undefined;
+  date.setHours(moment.getHours(), moment.getMinutes());
+  return date;
 }
 
 const timeOfDay = /^(\d{1,2})(?:\W(\d{1,2})|(\d{2}))?$/;

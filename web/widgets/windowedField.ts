@@ -45,6 +45,7 @@ export abstract class WindowedField {
     { onOpen = [], onClose = [], ...options }: flatpickr.Options.Options,
   ) {
     field.addEventListener("keydown", (event) => this.#finish(event));
+    field.addEventListener("keydown", (event) => this.#leaveWindow(event));
     field.addEventListener("input", (event) => {
       if (event.isTrusted) this.#follow();
       // The library also raises it after it has emptied the field, and when the user leaves it without a correction.
@@ -88,6 +89,13 @@ export abstract class WindowedField {
     field.focus();
     picker.setDate(field.value, true);
     picker.close();
+  }
+
+  /** The key would close the dialog below, with all that was typed there. */
+  #leaveWindow(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || !this.picker.isOpen) return;
+    event.preventDefault();
+    this.picker.close();
   }
 
   #follow(): void {

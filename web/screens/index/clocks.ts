@@ -25,15 +25,13 @@ export async function compareClocks({ osInfo }: SystemInfo): Promise<void> {
   const notices = html`
     ${
       isOther(browser)
-        ? html`<p>
+        ? html`<p class="notice">
             ${doorClocks} ${ofDoors?.zoneName ?? "?"}, ${browserClock} ${zoneOf(browser)}.
             <a href="/settings.html">${chooseTimeZone}</a>
           </p>`
         : nothing
     }
-    ${isOther(server) ? html`<p>${serverClock} ${zoneOf(server)}. ${setServerClock}</p>` : nothing}
+    ${isOther(server) ? html`<p class="notice">${serverClock} ${zoneOf(server)}. ${setServerClock}</p>` : nothing}
   `;
-  const box = find(".j-clocks");
-  render(notices, box);
-  box.hidden = !isOther(browser) && !isOther(server);
+  render(notices, find(".j-clocks"));
 }

@@ -72,7 +72,7 @@ function columns(): Column<PendingCardAction>[] {
       name: "actions",
       title: actions,
       isSortable: false,
-      width: 6,
+      width: 7,
       // Without it the door would open for the card ever after.
       cell: ({ isRevocation }) =>
         isRevocation ? nothing : iconButton("j-btn-delete", "trash", LANG_FILE.del),
