@@ -109,6 +109,15 @@ describe("a fire opens every door within 5 s", () => {
     await within(5000, () => expect(locked(site)).toEqual([]));
   });
 
+  test("and holds them open also when one falls silent before the lap ends in which the fire has begun", async () => {
+    const { site, root } = await openSite(24);
+    await within(10_000, () => expect(site.requests.at(-1)?.address).toBe(2));
+    await begin(root);
+    await within(5000, () => expect(locked(site)).toEqual([]));
+    site.controller(25).offline("silent");
+    for (const end = Date.now() + 5000; Date.now() < end; await delay(20)) expect(locked(site)).toEqual([]);
+  });
+
   test("also on a slow line, where none is taken for faulty", async () => {
     const { site, root } = await openSite(4);
     site.fault("late", { times: 10_000, ms: 450 });

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, vi } from "vitest";
 import { FAULTS } from "../simulator/faults.ts";
 import { type Site, startSite } from "../simulator/index.ts";
 import { openModels } from "../src/models/database/open.ts";
@@ -7,14 +7,10 @@ import type { Models } from "../src/models/registry.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { newDepartment, newPerson, newZone } from "./support/places.ts";
+import { below, pick, testRounds } from "./support/rounds.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
-/*
- * Whatever breaks while operators change who may pass, the doors end up with the cards of the tables. Longer runs are asked
- * for with ROUNDS, and one that has failed is repeated with its SEED.
- */
-
-const { ROUNDS = "3", SEED = String(Date.now() % 1_000_000) } = process.env;
+/* Whatever breaks while operators change who may pass, the doors end up with the cards of the tables. */
 
 /** After that long on good lines a door may lack nothing and hold nothing too much. */
 const LIMIT_MS = 30_000;
@@ -59,18 +55,6 @@ async function ask(method: string, path: string, body?: object): Promise<void> {
   await browser.send(method, path, body).catch(() => {});
 }
 
-/* Chance, the same for the same seed. */
-
-let state = Number(SEED);
-
-function below(limit: number): number {
-  state = (state + 0x6d2b79f5) | 0;
-  let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-  mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-  return ((mixed ^ (mixed >>> 14)) >>> 0) % limit;
-}
-
-const pick = <Item>(...items: Item[]): Item => items[below(items.length)] as Item;
 const some = (quantity: number, limit: number) =>
   Array.from({ length: below(quantity + 1) }, () => 1 + below(limit));
 
@@ -305,15 +289,8 @@ async function round(): Promise<void> {
   await vi.waitFor(settled, { timeout: LIMIT_MS, interval: 200 });
 }
 
-// A second try would have other rounds, and what the first has found would be lost.
-test("after rounds of changes with broken lines and kills the doors hold the cards of the tables", {
-  retry: 0,
-  timeout: 120_000 * Number(ROUNDS),
-}, async () => {
-  for (let number = 1; number <= Number(ROUNDS); number++) {
-    const seed = state;
-    await round().catch((cause) => {
-      throw new Error(`Round ${number} has failed, with SEED=${seed}`, { cause });
-    });
-  }
-});
+testRounds(
+  "after rounds of changes with broken lines and kills the doors hold the cards of the tables",
+  3,
+  round,
+);

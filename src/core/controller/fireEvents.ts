@@ -86,11 +86,12 @@ export function forgetLostFire(controller: Controller): void {
 
 /** Of the newest records, which are read ahead of the rest, only the last word on fires counts. */
 export function lookAheadForFires(controller: Controller, newest: readonly JournalRecord[]): void {
+  const { knownFires } = controller;
   const last = newest.findLast(({ type }) => typesOfFires.includes(type.code));
-  if (last?.type.code !== EventType.EVENT_FIRE) return;
+  // If the input was closed, only the records before that one tell whether it has opened since.
+  if (last?.type.code !== EventType.EVENT_FIRE || isKnownClosed(controller)) return;
   const fire = newFire(controller, fireEvent(last));
   if (!fire) return;
-  const { knownFires } = controller;
   const isSure = !fire.isOddlyTimed || knownFires.glimpsed === fire.time;
   knownFires.glimpsed = fire.time;
   if (isSure) raise(controller, fire);
@@ -151,6 +152,7 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   controller.modes.update({ fireMode: isOn });
   if (!isOn) knownFires.late = undefined;
   knownFires.wasClosed = false;
+  knownFires.restartedAt = undefined;
   if (!fire) return;
   // Of an older one the next records may tell the end.
   const isOld = fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS;
@@ -167,11 +169,11 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const { journal, knownFires, props, services } = controller;
   const { reason, reasonName } = reasonOf(event);
   const { addrInBank, time } = event;
-  if (!isOfInput(reason) || !time || knownFires.wasClosed || isSensing(controller, time)) return undefined;
+  if (!isOfInput(reason) || !time || isSensing(controller, time)) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
   const isNext = knownFires.areComplete && !journal.isDoubtful;
   if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;
-  if (services.accessGate.heardFires.has(nameOf(props, time))) return undefined;
+  if (services.accessGate.heardFires.has(nameOf(props, event))) return undefined;
   const alarm = { controllerId: props.id, serial: props.serial, reason, reasonName };
   return { alarm, time, addrInBank, isOddlyTimed };
 }
@@ -226,7 +228,7 @@ function isKnownClosed({ isHeldByInput, knownFires: { late, wasClosed } }: Contr
 
 /** A fire input that is still closed after a restart is told of anew, but no new fire. */
 function isSensing({ knownFires: { restartedAt } }: Controller, time: number): boolean {
-  return restartedAt !== undefined && time - restartedAt <= SENSING_MS;
+  return restartedAt !== undefined && Math.abs(time - restartedAt) <= SENSING_MS;
 }
 
 function leaveEvacuation(controller: Controller): void {
@@ -244,15 +246,16 @@ export function isOfInput(reason: number): boolean {
   return isGoingIn(reason) && reason !== FireReason.ON_BY_COMMAND;
 }
 
-function nameOf({ device }: Controller["props"], time: number): string {
-  return `${device} at ${time}`;
+/** The time alone isn't enough: clocks without a battery begin anew with each power cut. */
+function nameOf({ device }: Controller["props"], { addrInBank, time }: FireEvent): string {
+  return `${device} at ${time}, ${addrInBank}`;
 }
 
-function raise({ props, services }: Controller, { alarm, time }: HeardFire): void {
+function raise({ props, services }: Controller, fire: HeardFire): void {
   const { eventTransmiter, heardFires } = services.accessGate;
-  heardFires.add(nameOf(props, time));
+  heardFires.add(nameOf(props, fire));
   try {
-    eventTransmiter.transmitFireAlarm(alarm);
+    eventTransmiter.transmitFireAlarm(fire.alarm);
   } catch (error) {
     // Whoever listens must not keep the rest of the journal from being read.
     log.fault("FIRE_EVENT", error);

@@ -501,11 +501,14 @@ onBothEngines((database) => {
         await read();
         expect([alarms, controller.fireState]).toMatchObject([{ length: 1 }, 1]);
       }
-      loseLine();
-      await badgeAMinuteLater(ring().length / 16);
-      site.controller(DOOR).restart();
-      await read();
-      expect(alarms).toHaveLength(1);
+      // Then the newest records are read first, or the ring has gone round.
+      for (const badges of [150, ring().length / 16]) {
+        loseLine();
+        await badgeAMinuteLater(badges);
+        site.controller(DOOR).restart();
+        await read();
+        expect(alarms).toHaveLength(1);
+      }
       // Unless nobody has ended that fire: the other doors can have restarted, too.
       models.Evacuation.begin([controller.props.device]);
       await badgeAMinuteLater(1);
@@ -517,6 +520,17 @@ onBothEngines((database) => {
       expect(await tellLater()).toBe(1);
       models.Evacuation.end();
       models.Evacuation.acknowledgeEnd(controller.props.device);
+    });
+
+    test("is heard after a restart with a closed input, though the clock was an hour ahead then", async () => {
+      record("26 0303 at 09");
+      await read();
+      record("14 0000 05171030 00", "26 0303 05171030 01");
+      await read();
+      expect(alarms).toHaveLength(1);
+      record("26 0002 at 10", "26 0303 at 11");
+      await read();
+      expect(alarms).toHaveLength(2);
     });
 
     test("is heard after the clocks were set back, too", async () => {
@@ -550,6 +564,20 @@ onBothEngines((database) => {
       },
     );
 
+    test("is heard each time that a door has lost its power and its clock, and finds its input closed", async () => {
+      await read();
+      for (let fires = 1; fires <= 2; fires++) {
+        // The second time it is still the same fire.
+        for (let powerCuts = 0; powerCuts < 2; powerCuts++) {
+          record("14 0000 01010000 00", "26 0303 01010000 00");
+          for (let visits = 0; visits < 3; visits++) await read();
+          expect(alarms).toHaveLength(fires);
+        }
+        record("26 0002 01010000 10");
+        await read();
+      }
+    });
+
     test("of long ago isn't heard when a false answer leads to its record", async () => {
       record("26 0303 05120930 10", "26 0002 05120930 20", "0C 0000 at 11");
       registers().writeUInt16BE(0, 8);
@@ -574,7 +602,7 @@ onBothEngines((database) => {
       expect(alarms).toHaveLength(2);
     });
 
-    test("whose end the ring has lost, since the door went round it without us, is over", async () => {
+    test("whose end the ring has lost, since the door went round it without us, is over, and hides no new one", async () => {
       site.controller(DOOR).fire(true);
       await read();
       loseLine();
@@ -582,6 +610,11 @@ onBothEngines((database) => {
       await badgeAMinuteLater(ring().length / 16);
       await read();
       expect(controller).toMatchObject({ fireState: 0, modes: { fire: false } });
+      site.controller(DOOR).fire(true);
+      await read();
+      expect(alarms).toHaveLength(2);
+      site.controller(DOOR).fire(false);
+      await read();
       await restart();
       expect(controller.fireState).toBe(0);
     });

@@ -12,7 +12,7 @@ export class KnownFires {
   glimpsed: number | undefined;
   /** The fire input was closed, and we knew it, when the ring went round without us. */
   wasClosed = false;
-  /** When the controller restarted, by its own clock, if we knew that its fire input was closed. */
+  /** When the controller restarted, by its own clock, if we knew that its fire input was closed. Then it tells so once more. */
   restartedAt: number | undefined;
 
   constructor(

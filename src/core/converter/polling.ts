@@ -278,13 +278,14 @@ export class Polling {
     const { controllersManager, scheduler, silence } = this.converter;
     const { visit, end } = laps[step];
     let isWholeBus = !scheduler.isPatient;
-    if (isEvacuating(this.converter)) {
-      this.connection.expectSilence();
-      // A missed answer puts nobody aside.
-      for (const one of controllersManager.listMap.values()) one.endRepair();
-    }
     while (true) {
       await this.nextTurn();
+      // A fire can begin at any door of the lap.
+      if (isEvacuating(this.converter)) {
+        this.connection.expectSilence();
+        // A missed answer puts nobody aside.
+        for (const one of controllersManager.listMap.values()) one.endRepair();
+      }
       const controller = controllersManager.getNextActiveController(isWholeBus);
       if (!controller) return end && log.trace(SUB_MODULE, end);
       isWholeBus = false;
