@@ -31,7 +31,7 @@ beforeAll(async () => {
   ports = sites.map(({ port }) => port);
   const { engine, drop } = await emptyDatabase("sqlite");
   for (const site of sites) await storeDevices(engine, site);
-  server = await TestServer.start({ engine, env: { DEF_SERCH_INTEREVAL: "5000" } });
+  server = await TestServer.start({ engine, env: { DEF_SERCH_INTEREVAL: "1000" } });
   root = await server.asRoot();
   await allWork();
   return async () => {
@@ -86,7 +86,10 @@ async function allWork(): Promise<void> {
   for (const { id, serial, converter } of doors) {
     const before = openings();
     const path = `/converter/${converter.id}/controller/${id}/door`;
-    expect(await root.send("POST", path, { direction: "0" })).toMatchObject({ status: 200 });
+    // A door that has just left a fire refuses until it has told so.
+    await soon(async () => {
+      expect(await root.send("POST", path, { direction: "0" })).toMatchObject({ status: 200 });
+    }, 20_000);
     const opened = simulated().findIndex((door) => door.serial === Number(serial));
     expect(openings()).toEqual(before.with(opened, (before[opened] ?? 0) + 1));
   }
@@ -116,6 +119,9 @@ test("a fire opens every door before each converter is back in its place", async
   await areBack();
   await soon(areOpen, 5000);
   await root.send("POST", "/mode", { mode: "NORMAL" });
+  await soon(async () => {
+    expect((await root.get("/mode")).body).toMatchObject({ data: { stillEvacuated: 0 } });
+  }, 20_000);
   await allWork();
   expect(simulated().filter(({ status }) => status.evacuation)).toEqual([]);
 }, 90_000);
@@ -126,3 +132,16 @@ test("new converters take the places of dead ones, whichever addresses they get"
   await exchange([0, 1, 2, 3, 4, 5], { 0: 500, 4: 501, 5: 502 });
   await allWork();
 }, 150_000);
+
+test("a used converter takes the place of a dead one, though it has a record of its own", async () => {
+  await stopAll();
+  const bus = 5;
+  const used = await converter(bus, 500, ports[bus]);
+  sites = [used];
+  // Whoever looks for converters can be faster than a line on which each answer takes its time.
+  used.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+  await soon(async () => {
+    const online = (await list<Door[]>("controllers")).filter(({ status }) => status === "ONLINE");
+    expect(online).toHaveLength(BUSES[bus] ?? 0);
+  }, 40_000);
+}, 60_000);

@@ -69,7 +69,7 @@ export class ConvertorClass {
 
   /** Another device sits on its USB port. Until its own is back, nothing is done with the line. */
   deviceMismatch: { serial: string; at: number } | null = null;
-  /** The serial number that the device on the line has told. */
+  /** The serial number that the device on the line has told. None until its bus has been read, too. */
   toldSerial: string | undefined;
   /** When the search for USB devices saw it last. */
   lastScanSeenStamp = 0;

@@ -401,7 +401,8 @@ test("absences of somebody new are checked before they are stored with the perso
   await page.locator(".absences tr").waitFor();
   await add("15/07/2999 00:00", "20/07/2999 00:00");
   await dialog().getByText("There is an absence at this time already").waitFor();
-  await page.keyboard.press("Escape");
+  // The first one closes the calendar.
+  for (const _ of ["calendar", "dialog"]) await page.keyboard.press("Escape");
   const [request] = await Promise.all([
     page.waitForRequest((request) => request.method() === "POST"),
     button("Save").click(),

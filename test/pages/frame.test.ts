@@ -248,7 +248,7 @@ test("a fire that begins while somebody is asked whether the last one is over go
     await dialog.accept();
   });
   await page.getByRole("button", { name: "Deactivate fire mode" }).click();
-  await page.getByText("can't be controlled while fire mode is active").waitFor();
+  await page.getByText("there is a new fire").waitFor();
   expect((await colleague.get("/mode")).body).toMatchObject({ data: { mode: "FIRE" } });
   await setMode("NORMAL");
 });
@@ -368,11 +368,12 @@ describe("the profile", () => {
     await page.keyboard.press("Enter");
     await page.locator(".field-problem", { hasText: "The passwords do not match" }).waitFor();
     expect(await page.evaluate("document.activeElement.name")).toBe("reenter-password");
-    await page.getByLabel("Repeat the password").fill("next");
+    // Blanks are part of a password.
+    await page.getByLabel("Repeat the password").fill(" next ");
     await page.keyboard.press("Enter");
     await toast("Password changed");
     expect(await page.getByLabel("New password").inputValue()).toBe("");
-    expect((await pages.server.browser().logIn(guard.login, "next")).status).toBe(200);
+    expect((await pages.server.browser().logIn(guard.login, " next ")).status).toBe(200);
   });
 
   test("of the built-in administrator has neither names nor a picture", async () => {

@@ -2,7 +2,6 @@ import { attempt, isOk } from "../../utils/response.ts";
 import { type Bus, LongRun, type ScanRecord } from "../controllerClass.ts";
 import { ControllerStates } from "../controllersTypes.ts";
 import type { ConvertorClass } from "../converterClass.ts";
-import type { ConverterInfo } from "../vantelProtocol.ts";
 import type { Connection } from "./connection.ts";
 import { getConverterFullInfoPack } from "./information.ts";
 import { log } from "./log.ts";
@@ -39,16 +38,12 @@ export class BusScan {
   private read(bus: Bus): ReturnType<typeof getConverterFullInfoPack> {
     const { converter, found } = this;
     const { controllersManager, props, silence } = converter;
-    // To read a long bus takes a while. Whoever looks for another converter doesn't wait for that.
-    const tell = ({ serial }: ConverterInfo) => {
-      converter.toldSerial = serial;
-    };
     // Those that are polled show their passports in a step of their own.
     const members = [...controllersManager.listMap.values()].filter(({ props }) => props.inSystem);
     const active = members.filter(({ props }) => props.state === ControllerStates.ACTIVE);
     const polled = new Set(active.map(({ props }) => props.idOnBus));
     const isLeftOut = (address: number) => silence.has(address) || polled.has(address);
-    return getConverterFullInfoPack(bus, props.serial, { tell, isLeftOut, controllers: found });
+    return getConverterFullInfoPack(bus, props.serial, { isLeftOut, controllers: found });
   }
 
   /** A converter that didn't answer gets its line opened anew, or is asked on if only itself can do that. */

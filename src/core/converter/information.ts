@@ -101,8 +101,6 @@ interface BusInformation {
 }
 
 interface BusReading {
-  /** Gets what the converter tells of itself, before its bus is read. */
-  tell?(info: ConverterInfo): void;
   isLeftOut?(address: number): boolean;
   /** Gets each controller as soon as its passport is read. */
   controllers?: ScanRecord[];
@@ -112,12 +110,11 @@ interface BusReading {
 export function getConverterFullInfoPack(
   bus: Bus,
   serial: string | undefined,
-  { tell = () => {}, isLeftOut = () => false, controllers = [] }: BusReading = {},
+  { isLeftOut = () => false, controllers = [] }: BusReading = {},
 ): Promise<BasicResponse<BusInformation>> {
   return attempt(async () => {
     // A line on which the converter itself is silent had better be opened anew soon.
     const info = unwrap(await insist(() => getConverterFullInfo(bus.line, serial), 1));
-    tell(info);
     let addresses = unwrap(await insist(() => getControllerListOrign(bus), REPEATS)) ?? [];
     for (let repeats = REPEATS; addresses.length > 0; repeats--) {
       const missed: number[] = [];

@@ -135,7 +135,7 @@ export class Merge {
     const isPlugged = before.type === "SERIAL" && usbSerial && usbSerial === getUsbAdapterSerial(member);
     if (member.props.inSystem && isAnswering(member) && !isDialIn && !isPlugged) return;
     const occupant = member.props.inSystem && before.type === "TCP" ? this.occupantOf(line) : undefined;
-    if (occupant && (isAnswering(occupant) || occupant.checkLineLock())) return;
+    if (occupant && (this.mayBeRight(occupant) || occupant.checkLineLock())) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
     // Each connection from outside has another port.
@@ -153,6 +153,11 @@ export class Merge {
     member.reconnection.retryNow();
     // Its own converter is elsewhere, or there is a new one, which may have got the place that is free now.
     if (occupant) await this.follow(occupant, new ConvertorClass(this.services, before), occupant.props);
+  }
+
+  /** Until its bus has been read nobody knows whether its own doors are behind the converter that has come there. */
+  private mayBeRight({ isItself, props }: ConvertorClass): boolean {
+    return isItself && props.state === "ACTIVE";
   }
 
   /** Whoever of the system has this network address. */

@@ -56,10 +56,10 @@ export class DeviceSearch {
       .filter(({ isItself, line }) => !isItself && line.type === "TCP")
       .map((one) => {
         const { line, toldSerial } = one;
-        // Nobody knows the number of a new converter. Its doors tell whose it is.
+        // Nobody knows the number of a new converter, and a used one has that of another record. Its doors tell whose it is.
         const owner =
-          members.find(({ props }) => isSameNumber(props.serial, toldSerial)) ??
-          members.find((other) => other.hasDoorBehind(one));
+          members.find((other) => other.hasDoorBehind(one)) ??
+          members.find(({ props }) => isSameNumber(props.serial, toldSerial));
         return { info: { serial: owner?.props.serial ?? toldSerial }, line: { ...line } };
       });
   }
