@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
@@ -94,5 +95,7 @@ test("at its next door a replaced device brings none of its passages a second ti
   const add = () => send("POST", "/converter/1/controller", { ...found(LAB), converter: { id: 1 } });
   await expect.poll(add, { timeout: 20_000 }).toMatchObject({ messageCode: "CONTROLLER_CONVERTER_ADD_OK" });
   device.put("C2448A");
+  // Nobody passes two doors within a second.
+  await delay(1000);
   await pass("in", 3);
 }, 60_000);
