@@ -135,7 +135,7 @@ export class Merge {
     const isPlugged = before.type === "SERIAL" && usbSerial && usbSerial === getUsbAdapterSerial(member);
     if (member.props.inSystem && isAnswering(member) && !isDialIn && !isPlugged) return;
     const occupant = member.props.inSystem && before.type === "TCP" ? this.occupantOf(line) : undefined;
-    if (occupant && (this.mayBeRight(occupant) || occupant.checkLineLock())) return;
+    if (occupant && (mayBeRight(occupant) || occupant.checkLineLock())) return;
 
     const stored = isSameLine(before, line) ? undefined : await this.store(member, line, usbSerial);
     // Each connection from outside has another port.
@@ -153,11 +153,6 @@ export class Merge {
     member.reconnection.retryNow();
     // Its own converter is elsewhere, or there is a new one, which may have got the place that is free now.
     if (occupant) await this.follow(occupant, new ConvertorClass(this.services, before), occupant.props);
-  }
-
-  /** Until its bus has been read nobody knows whether its own doors are behind the converter that has come there. */
-  private mayBeRight({ isItself, props }: ConvertorClass): boolean {
-    return isItself && props.state === "ACTIVE";
   }
 
   /** Whoever of the system has this network address. */
@@ -221,6 +216,11 @@ function isSameLine(one: LineRecord, other: LineRecord): boolean {
 
 export function isAnswering({ client, isItself }: ConvertorClass): boolean {
   return client?.connState === "CONNECTED" && client.tmQty === 0 && isItself;
+}
+
+/** Until its bus has been read nobody knows whether its own doors are behind the converter that has come there. */
+function mayBeRight({ isItself, props }: ConvertorClass): boolean {
+  return isItself && props.state === "ACTIVE";
 }
 
 /** A converter on the same USB port that isn't there now: its place doesn't tell who the newcomer is. */
