@@ -28,6 +28,24 @@ test("every column that a model has reaches a released database", async () => {
     );
 });
 
+test("doors that an older version has evacuated and forgotten don't open at the update", async () => {
+  const { engine, drop } = await emptyDatabase("sqlite");
+  const connection = new Connection(engine);
+  onTestFinished(() => connection.close().then(drop));
+  const script = readFileSync(new URL("../../test/support/v_2_6.sql", import.meta.url), "utf8");
+  const rows = `INSERT INTO "Versions" ("version") VALUES ('v_2_6');
+INSERT INTO "Evacuations" ("door", "isOver") VALUES ('serial 5001', 0)`;
+  for (const statement of `${script}${rows}`.split(";\n")) await connection.sequelize.query(statement);
+
+  const models = await openModels(engine);
+  await models.Evacuation.load();
+  expect([models.Evacuation.isOn("serial 5001"), models.Evacuation.isOver("serial 5001")]).toEqual([
+    false,
+    true,
+  ]);
+  await models.connection.close();
+});
+
 describe.each(dialects)("%s", (dialect) => {
   let database: Awaited<ReturnType<typeof oldDatabase>>;
   let rows: Awaited<ReturnType<typeof database.rows>>;

@@ -95,6 +95,8 @@ export class Controller {
   lastFireCmdStamp = 0;
   /** The last command into evacuation has only opened its door, which locks again by itself. */
   isHeldOpen = false;
+  /** How many commands have opened it since it was first held open. */
+  heldTimes = 0;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;
   knownFires = new KnownFires();
@@ -288,13 +290,14 @@ export class Controller {
 
   /** Switches the controller on or off for the operator. */
   async switchState(state: unknown): Promise<BasicResponse<undefined>> {
+    const wasOn = this.props.state === ControllerStates.ACTIVE;
     const saved = await this.services.models.Controller.switchState(this.props.id, state);
     if (isOk(saved)) {
       this.props.state = saved.data;
       if (saved.data !== ControllerStates.ACTIVE) this.setDisactiverState();
       else {
         if (this.status === ControllerConnSt.DISACTIVE) this.status = ControllerConnSt.OFFLINE;
-        this.forgetOldFires();
+        if (!wasOn) this.forgetOldFires();
       }
     }
     return new BasicResponse(saved.status, saved.message);
@@ -303,6 +306,7 @@ export class Controller {
   /** Somebody has switched it on, or put it into the system. What happened before is no alarm any more. */
   forgetOldFires(): void {
     this.knownFires = new KnownFires();
+    this.knownFires.forgottenAt = performance.now();
     const { FireReport } = this.services.models;
     log.watch("FORGET_OLD_FIRES", FireReport.table.delete({ controllerId: this.props.id }));
   }

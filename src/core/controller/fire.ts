@@ -17,6 +17,9 @@ const FIRE_CMD_REPEAT_MS = 7200;
 /** A lock opens for so many seconds, unless its controller has told. */
 const USUAL_OPENING = 3;
 
+/** After so many door commands one that refuses the command into evacuation gets that again. */
+const HELD_TIMES = 5;
+
 /** The controller type that is put into evacuation through a byte of its memory. */
 const VANTEL_NET_TYPE = 0x27;
 
@@ -118,7 +121,9 @@ async function evacuateAddress(controller: Controller, bus: Bus): Promise<BasicR
  * devices have just changed places.
  */
 async function evacuate(controller: Controller, expected: FireCommandKind, bus: Bus): Promise<BasicResponse> {
-  const kind = controller.isHeldOpen ? "DOOR" : expected;
+  // A single refusal can be a false one, and a door that is only held open locks when its line breaks.
+  const isHeld = controller.isHeldOpen && ++controller.heldTimes % HELD_TIMES !== 0;
+  const kind = isHeld ? "DOOR" : expected;
   const sent = await command(kind, controller.lastAddress, bus, true);
   const isOtherKind = kind !== "DOOR" && isRefused(sent);
   controller.isHeldOpen = kind === "DOOR" || isOtherKind;

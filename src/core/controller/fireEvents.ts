@@ -170,6 +170,8 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const { reason, reasonName } = reasonOf(event);
   const { addrInBank, time } = event;
   if (!isOfInput(reason) || !time || isSensing(controller, time)) return undefined;
+  // By the clock that makes it younger: no present fire must be taken for a former one.
+  if (ageOf(controller, event) >= performance.now() - knownFires.forgottenAt) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
   const isNext = knownFires.areComplete && !journal.isDoubtful;
   if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;

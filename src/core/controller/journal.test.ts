@@ -462,6 +462,16 @@ onBothEngines((database) => {
       expect(await tellLater(`${on} at 11`)).toBe(0);
     });
 
+    test("of half a minute before the controller was switched on raises no alarm", async () => {
+      await read();
+      await controller.switchState(0);
+      record(`${on} at 11`);
+      vi.spyOn(Date, "now").mockReturnValue(now + 30_000);
+      await controller.switchState(1);
+      await read();
+      expect([controller.fireState, alarms]).toEqual([1, []]);
+    });
+
     test.each([
       ["is over with the last one", 10_000, 0],
       ["is a new one after that", 25_000, 1],

@@ -87,6 +87,11 @@ export class Schema {
     await this.execute(`ALTER TABLE "${table}" ALTER COLUMN "${column}" TYPE ${type}`);
   }
 
+  /** Sets one column of all rows. */
+  async fill(table: string, column: string, value: boolean): Promise<void> {
+    await this.execute(`UPDATE "${table}" SET "${column}" = ${value}`);
+  }
+
   async hasReference(table: string, column: string): Promise<boolean> {
     const references = (await this.layer.getForeignKeyReferencesForTable(table)) as { columnName: string }[];
     return references.some(({ columnName }) => columnName === column);

@@ -1,0 +1,12 @@
+import type { Step } from "./changes.ts";
+
+/**
+ * Older versions forgot a fire in which the server restarted: doors that had locked by then weren't told of any more, and
+ * nobody could end their evacuation. They must not open now.
+ */
+export const v_2_7: Step = {
+  async up(schema) {
+    if ((await schema.tables()).has("Evacuations")) await schema.fill("Evacuations", "isOver", true);
+  },
+  async down() {},
+};
