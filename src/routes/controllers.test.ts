@@ -29,6 +29,8 @@ beforeAll(async () => {
   list(2, 261, 200, "NOT_IN_SYSTEM", false);
   list(2, 22, "300", "OFFLINE");
   list(2, 23, null, "OFFLINE");
+  // It was found on this bus, and has gone since.
+  list(1, 262, 200, "NOT_IN_SYSTEM", false, null);
   return api.close;
 });
 
@@ -38,9 +40,10 @@ function list(
   serial: string | number | null,
   status: ControllerConnSt,
   inSystem = true,
+  idOnBus: number | null = 2,
 ) {
   const holder = workList.get(converter) as ConvertorClass;
-  listController(holder, { id, serial, inSystem, name: `Door ${id}` }).status = status;
+  listController(holder, { id, serial, inSystem, idOnBus, name: `Door ${id}` }).status = status;
 }
 
 async function table(query = "start=0&length=10", path = "/controllers") {

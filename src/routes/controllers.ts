@@ -46,6 +46,7 @@ function pooledRows(request: Request): ListedController[] {
   for (const [id, converter] of deviceManager(request).converter.workList) {
     if (wanted && id !== wanted) continue;
     for (const controller of converter.controllersManager.listMap.values()) {
+      if (controller.isGone) continue;
       const row = listedController(converter, controller);
       const key = row.serial ? String(row.serial) : `id:${row.id}`;
       const known = rows.get(key);

@@ -22,7 +22,7 @@ const place = (localAddress: string) => {
   return { host: "127.0.0.1", port, localAddress };
 };
 
-test("another computer gets a hundred connections, and a proxy on this one as many as it likes", async () => {
+test("another computer gets five hundred connections, and a proxy on this one as many as it likes", async () => {
   const dial = (localAddress: string, count: number) =>
     Array.from({ length: count }, () =>
       connect(place(localAddress), function (this: Socket) {
@@ -35,10 +35,10 @@ test("another computer gets a hundred connections, and a proxy on this one as ma
     new Promise((resolve) => server.getConnections((_error, connections) => resolve(connections)));
   const soon = (count: number) => vi.waitFor(async () => expect(await open()).toBe(count), 5000);
 
-  const others = dial("127.0.0.2", 150);
+  const others = dial("127.0.0.2", 550);
   await vi.waitFor(() => expect(others.filter(({ destroyed }) => destroyed)).toHaveLength(50), 10_000);
   dial("127.0.0.1", 150);
-  await soon(250);
+  await soon(650);
   for (const one of others) one.destroy();
   await soon(150);
   dial("127.0.0.2", 100);

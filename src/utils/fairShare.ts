@@ -7,11 +7,11 @@ import { Turns } from "./turns.ts";
 /** Up to so many connections, as a few browsers have them, requests are served as they come. */
 const FEW = 20;
 
-/** Nobody gets more connections than so many. */
+/** No login gets more connections than so many. */
 const MOST = 100;
 
-/** Until its first request has come nobody knows whose a connection is. When many people open a page, these are many. */
-const MOST_SILENT = 500;
+/** Many people can share an address, and after a restart all their pages go to the login at once. */
+const MOST_UNKNOWN = 500;
 
 /** How long a refused connection is held. Whoever is hung up on at once dials again at once. */
 const HOLD_MS = 3000;
@@ -49,7 +49,7 @@ export function shareFairly(server: Server, findLogin: FindLogin = () => undefin
     const { remoteAddress } = socket;
     if (!remoteAddress || isOnThisMachine(socket)) return goOn();
     const connection = nameOf(socket);
-    if (!owners.give(connection, `${remoteAddress}, silent`, MOST_SILENT)) return refuse(socket);
+    if (!owners.give(connection, `${remoteAddress}, silent`, MOST_UNKNOWN)) return refuse(socket);
     socket.once("close", () => owners.take(connection));
     goOn();
   });
@@ -65,8 +65,9 @@ export function shareFairly(server: Server, findLogin: FindLogin = () => undefin
 
     const connection = nameOf(socket);
     if (!owners.know(connection)) return goOn();
-    const owner = findLogin(request) ?? String(socket.remoteAddress);
-    if (!owners.give(connection, owner, MOST)) return refuse(socket);
+    const login = findLogin(request);
+    const owner = login ?? String(socket.remoteAddress);
+    if (!owners.give(connection, owner, login ? MOST : MOST_UNKNOWN)) return refuse(socket);
     if (owners.count(owner) <= FEW) return goOn();
     return turns.take(owner, async () => {
       const begin = performance.now();

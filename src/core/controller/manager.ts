@@ -60,7 +60,7 @@ export class ControllerManager {
   /** On a new connection another device may sit at each address. */
   leaveBus(): void {
     this.found = [];
-    for (const controller of this.listMap.values()) if (controller.props.inSystem) controller.leaveBus();
+    for (const controller of this.listMap.values()) controller.leaveBus();
   }
 
   /** The serial numbers of those that are on the bus as it is connected now, whoever's they are. */
