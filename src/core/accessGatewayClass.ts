@@ -1,4 +1,4 @@
-import { CLOCKS_DIFFER_MS } from "../models/accessGateWay.ts";
+import { isOutrun } from "../models/accessGateWay.ts";
 import { isOutage } from "../models/database/outage.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
@@ -288,10 +288,13 @@ export class AccessGateWayClass {
 
   /** Whether somebody was seen elsewhere since a passage that is read late. */
   private hasGoneOn(employeeId: number, { time, utcTimeZoneInfo }: IncomingEvent): boolean {
-    const seenAt = this.userMap.get(employeeId)?.time ?? 0;
-    // What seems to lie ahead is from before the clocks were set back.
-    const now = Date.now() + (utcTimeZoneInfo.GMTOffset ?? 0);
-    return seenAt <= now && seenAt - time > CLOCKS_DIFFER_MS;
+    const last = this.userMap.get(employeeId);
+    const offset = utcTimeZoneInfo.GMTOffset ?? 0;
+    const heardAt = Date.now() + offset;
+    return (
+      last !== undefined &&
+      isOutrun({ time, heardAt }, { ...last, heardAt: last.createdAt.getTime() + offset })
+    );
   }
 
   private remember(employeeId: number, record: LastAccess, code: string): void {

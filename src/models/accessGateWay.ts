@@ -4,7 +4,7 @@ import { Log } from "../utils/logger.ts";
 import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
-import { lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
+import { isOutrun, lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -48,7 +48,7 @@ const columns = {
 };
 
 export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
-export { CLOCKS_DIFFER_MS } from "./accessGateWay/lastAdmissions.ts";
+export { isOutrun } from "./accessGateWay/lastAdmissions.ts";
 export type { PassagesReport } from "./accessGateWay/passagesReport.ts";
 
 type Columns = typeof columns;
@@ -97,7 +97,7 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     columns,
     { name: "AccessGateWayEvent_time_displayFlag", fields: ["time", "displayFlag"] },
     ["cntrlId", "time"],
-    ["employeeId", "time"],
+    ["employeeId", "time", "type"],
     ["passPointId", "time"],
     ["entityId", "time"],
   );
@@ -129,10 +129,19 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     now = Date.now(),
   ): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
-      const last = await lastAdmissions(this.table.connection, now);
-      const ids = employeeIds.flatMap((id) => last.get(id) ?? []);
-      if (ids.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
-      return ok(pulled, await this.table.find({ where: { id: ids } }));
+      const id = await lastAdmissions(this.table.connection, now);
+      const wallClock = now - Date.now();
+      const heard = (record: AccessGateWayEventRow) => ({
+        ...record,
+        heardAt: record.createdAt.getTime() + wallClock,
+      });
+      const last = new Map<number | null, AccessGateWayEventRow>();
+      for (const record of await this.table.find({ where: { id }, order: [["id", "ASC"]] })) {
+        const known = last.get(record.employeeId);
+        if (!known || !isOutrun(heard(record), heard(known))) last.set(record.employeeId, record);
+      }
+      const records = employeeIds.flatMap((employeeId) => last.get(employeeId) ?? []);
+      return records.length > 0 ? ok(pulled, records) : failure("ERROR_NOT_FOUND", pulled, {});
     });
   }
 

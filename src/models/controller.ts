@@ -237,6 +237,7 @@ export class Controller extends ExchangeableModel<Columns> {
             serial,
             converterId,
           } as NewRow<Columns>);
+          await this.touchZones(controller.entityId);
           return ok("Create controller done", controller);
         },
         (error) => {
@@ -367,11 +368,13 @@ export class Controller extends ExchangeableModel<Columns> {
           await PassPoint.table.update({ controllerId: successorId }, { controllerId: controller.id });
           // Passages may have come in meanwhile.
           await AccessGateWayEvent.handOver("cntrlId", controller.id, successorId);
+          await this.models.WaitingAccessEvent.handOver(controller.id, successorId);
         }
         await this.actions.delete({ controllerId: controller.id });
         await ControllerMemory.table.delete({ controllerId: controller.id });
         await ModePeriods.table.delete({ cntrlId: controller.id });
         await this.table.delete({ id: controller.id });
+        await this.touchZones(controller.entityId);
       });
       return ok("Delete Controller successfully");
     }, errorFromModel);

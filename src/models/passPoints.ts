@@ -44,7 +44,7 @@ export class PassPoint extends ExchangeableModel<Columns> {
     return this.set(controllerId, { state });
   }
 
-  /** Sets one side. The zone 0 stands for none. */
+  /** Sets one side. The zone 0 stands for none, and without one it stays. */
   async change(
     controllerId: Maybe<number>,
     entityId: Maybe<number>,
@@ -54,7 +54,7 @@ export class PassPoint extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<PassPointRow>> {
     if (controllerId == null || side == null)
       return wrongIncomingData(controllerId, entityId, side, title, isActiveTitle);
-    const zone = entityId || null;
+    const zone = entityId === undefined ? undefined : entityId || null;
     const isShown = isActiveTitle ?? false;
     if (side === this.DIRECTIONS.INSIDE)
       return this.set(controllerId, { insideEntityId: zone, isActiveInsTitle: isShown, insZoneTitle: title });

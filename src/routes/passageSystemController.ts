@@ -57,8 +57,8 @@ function getError(read: BasicResponse): Answer {
 
 const side = {
   controllerId: whole,
-  /** 0 for none. */
-  entityId: whole,
+  /** 0 for none. What isn't sent stays as it is. */
+  entityId: optional(whole),
   title: maybeText,
   isActiveTitle: optional(flag),
 };

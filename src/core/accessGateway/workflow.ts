@@ -20,11 +20,17 @@ export class AccessWorkflow {
   /** Answers with the records written. With them the event has stopped waiting. */
   makeAccessEventFlow(event: AccessEvent, waitingId?: number): Promise<BasicResponse<LastAccess[]>> {
     return attempt(async () => {
-      const { Controller, PassPoint } = this.models;
+      const { Controller, PassPoint, WaitingAccessEvent } = this.models;
       const [passPoint, controller] = await Promise.all([
         PassPoint.getByControllerId(event.cntrlId),
         Controller.getProps(event.cntrlId),
       ]);
+      if (!found(controller)) {
+        const waiting = await WaitingAccessEvent.table.findById(waitingId);
+        const { cntrlId = event.cntrlId } = (waiting?.event ?? {}) as Partial<AccessEvent>;
+        // It was replaced since.
+        if (cntrlId !== event.cntrlId) return this.makeAccessEventFlow({ ...event, cntrlId }, waitingId);
+      }
       const point = found(passPoint);
       if (point?.state) {
         await this.takeGuestCard(event, point);

@@ -12,7 +12,8 @@ export interface MemberChanges {
 
 /**
  * Moves them all, or throws why somebody can't be moved. Whoever comes follows the rules of the department from then on, and
- * whoever leaves has none. It belongs into a transaction, and takes few statements however many they are.
+ * whoever leaves has none. Only members can leave: others have gone elsewhere since the editor was opened. It belongs into a
+ * transaction, and takes few statements however many they are.
  */
 export async function editMembers(
   models: Models,
@@ -23,7 +24,9 @@ export async function editMembers(
   const { DepartmentsHasEmployee, Parameter } = models;
   const assigned = new Set(forAssigneeEmp);
   const coming = [...assigned];
-  const leaving = [...new Set(forUnassignee.filter((id) => !assigned.has(id)))];
+  const unassigned = forUnassignee.filter((id) => !assigned.has(id));
+  const members = await DepartmentsHasEmployee.table.findAll({ departmentsId, employeeId: unassigned });
+  const leaving = [...new Set(members.flatMap(({ employeeId }) => employeeId ?? []))];
   const all = [...leaving, ...coming];
   if (all.length === 0) return;
   await DepartmentsHasEmployee.table.delete({ employeeId: all });

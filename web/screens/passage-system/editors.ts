@@ -125,15 +125,18 @@ async function ChangeEntyti(
   button: HTMLElement,
 ): Promise<void> {
   const toggle = form.closest("tr")?.querySelector<HTMLInputElement>(".j-switch-state");
+  const zone = find<HTMLSelectElement>('[name="entityId"]', form);
+  // Somebody else may have chosen another one since.
+  const isChosen = !zone.selectedOptions[0]?.defaultSelected;
   const chosen = {
-    entityId: Number(find<HTMLSelectElement>('[name="entityId"]', form).value),
+    entityId: Number(zone.value),
     title: titleField(form).value,
     isActiveTitle: find<HTMLInputElement>('[name="is-active-title"]', form).checked,
   };
   const saved = await runCommand({
     url: `passagePoints/point/${side}`,
     method: "PUT",
-    data: { controllerId: point.controller.id, ...chosen },
+    data: { controllerId: point.controller.id, ...chosen, entityId: isChosen ? chosen.entityId : undefined },
     button,
   });
   if (!saved) return;
@@ -145,7 +148,7 @@ async function ChangeEntyti(
     }),
     `.j-edit-${side}`,
   );
-  if (!changed || !toggle || hasZone(changed)) return;
+  if (!isChosen || !changed || !toggle || hasZone(changed)) return;
   // Between no zones nobody can pass.
   toggle.checked = false;
   await EditState(changed, toggle);
