@@ -31,7 +31,10 @@ router.get(
   route(CONTROLLER_ROUTE, "CONTROLLER_LIST", "exceptions", (request) => {
     const reply: Answer["reply"] = (response, { code, data }) => response.status(code).json(data);
     try {
-      const data = memoryTable(pooledRows(request), request.query, sortable, searched);
+      const rows = pooledRows(request);
+      // Those of one name keep their places, also when one comes into the system.
+      if (request.query.order) rows.sort(byAddress);
+      const data = memoryTable(rows, request.query, sortable, searched);
       return { key: "CONTROLLER_LIST_PULL_OK", data, reply };
     } catch (error) {
       const data = { draw: request.query.draw, recordsTotal: 0, recordsFiltered: 0, data: [] };
@@ -54,6 +57,10 @@ function pooledRows(request: Request): ListedController[] {
     }
   }
   return [...rows.values()];
+}
+
+function byAddress(first: ListedController, second: ListedController): number {
+  return first.converter.id - second.converter.id || Number(first.idOnBus) - Number(second.idOnBus);
 }
 
 /**

@@ -2,6 +2,7 @@ import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { getList } from "../runtime/requests.ts";
 import { trunc } from "../runtime/text.ts";
+import { distinctNames } from "./choices.ts";
 import { type Choice, Picker } from "./picker.ts";
 import { REMOVED } from "./states.ts";
 
@@ -27,6 +28,11 @@ export class CardOwner {
     this.#first = this.#load();
   }
 
+  /** Whether the field shows a text that is nobody's name. */
+  get isUnclear(): boolean {
+    return this.#picker.isUnclear;
+  }
+
   /** Somebody who has come after the start of the page isn't in the list yet. Nor is anybody whose list was lost. */
   async offer(employeeId?: number | null): Promise<void> {
     await this.#first;
@@ -49,7 +55,11 @@ export class CardOwner {
     if (!all) return undefined;
     const people = all.filter(({ state }) => state !== REMOVED);
     this.#listed = new Set(people.map(({ id }) => id));
-    const options = people.map(({ id, fullName }) => ({ id, text: trunc(fullName ?? "", NAME_LENGTH) }));
+    const nameOf = distinctNames(people);
+    const options = people.map((person) => {
+      const fullText = nameOf(person);
+      return { id: person.id, text: trunc(fullText, NAME_LENGTH), fullText };
+    });
     return [nobody(), ...options];
   }
 }

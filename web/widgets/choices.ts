@@ -8,9 +8,20 @@ import { createTreeArr, createTreeObject } from "./trees.ts";
 
 /* What many pickers offer. */
 
-export function personChoice({ id, fullName, imgDist }: Person): Choice {
-  const fullText = fullName || "-";
-  return { id, text: trunc(fullText), fullText, picture: imgDist };
+export function personChoices(people: readonly Person[]): Choice[] {
+  const nameOf = distinctNames(people);
+  return people.map((person) => {
+    const fullText = nameOf(person) || "-";
+    return { id: person.id, text: trunc(fullText), fullText, picture: person.imgDist };
+  });
+}
+
+/** People who share a name are told apart by their numbers. */
+export function distinctNames(people: readonly Person[]): (person: Person) => string {
+  const counts = new Map<string | null, number>();
+  for (const { fullName } of people) counts.set(fullName, (counts.get(fullName) ?? 0) + 1);
+  return ({ id, fullName, personalNumber }) =>
+    (counts.get(fullName) ?? 0) > 1 ? `${fullName} (${personalNumber || `#${id}`})` : (fullName ?? "");
 }
 
 const NO_COLOUR = "#ced4da";

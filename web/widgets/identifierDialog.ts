@@ -118,7 +118,7 @@ export class IdentifierDialog {
     if (!this.#card && !(await this.#number.isReady(button, opening))) return;
     const typed = this.#form.read();
     if (!typed) tellOfEmptyFields(this.#dialog);
-    if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
+    if (!typed || this.#owner?.isUnclear || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
     const [card, onSaved, reload] = [this.#card, this.#onSaved, this.#reload];
     const terms = {
       identifierTypeId: card?.identifierTypeId ?? Number(this.#number.typeId),

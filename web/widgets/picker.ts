@@ -1,11 +1,12 @@
 import "tom-select/dist/css/tom-select.css";
 import "./picker.css";
 import TomSelect from "tom-select/popular";
+import { clearMarks, markField } from "../runtime/forms.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import "./person.css";
 import { showPhoto } from "./photos.ts";
-import { withoutRivals } from "./pickerRules.ts";
+import { named, withoutRivals } from "./pickerRules.ts";
 
 /** Whoever looks for one of thousands types; nobody scrolls that far. */
 const MOST_SHOWN = 50;
@@ -39,7 +40,7 @@ export class Picker {
   #isLoading = false;
 
   constructor(
-    field: HTMLSelectElement | HTMLInputElement,
+    private readonly field: HTMLSelectElement | HTMLInputElement,
     { options, all, isSingle = false, onChange }: PickerSettings,
   ) {
     this.all = all;
@@ -50,6 +51,12 @@ export class Picker {
       valueField: "id",
       labelField: "text",
       searchField: ["text", "fullText"],
+      // A whole name comes before longer ones that contain it.
+      score(this: TomSelect, typed: string) {
+        const score = this.getScoreFunction(typed);
+        const exact = new Set<unknown>(named(Object.values(this.options) as Choice[], typed));
+        return (choice: object) => (exact.has(choice) ? Number.MAX_VALUE : score(choice));
+      },
       maxItems: isSingle ? 1 : null,
       maxOptions: MOST_SHOWN,
       // By a blank in an empty field the styles see that nothing has been typed.
@@ -72,6 +79,12 @@ export class Picker {
       onDropdownOpen(this: TomSelect) {
         if (isSingle) this.setActiveOption(this.getOption(String(this.getValue())));
       },
+      // The library would stay at what is chosen while that contains what is typed.
+      onType(this: TomSelect, typed: string) {
+        clearMarks(field);
+        if (typed)
+          this.setActiveOption(this.dropdown_content.querySelector<HTMLElement>("[data-selectable]"));
+      },
       onChange: () => {
         SelectizeDefaultVal(this);
         onChange?.(this.value);
@@ -81,6 +94,16 @@ export class Picker {
     this.#select.hook("instead", "onClick", () => {
       this.#select.clearActiveItems();
       this.#select.focus();
+    });
+    let left = "";
+    this.#select.hook("before", "onBlur", () => {
+      if (this.#select.isFocused && document.hasFocus()) left = this.#takeTyped();
+    });
+    this.#select.on("blur", () => {
+      if (!left) return;
+      this.#select.setTextboxValue(left);
+      markField(field, LANG_FILE.field.notListed);
+      onChange?.(this.value);
     });
     // The field that stands in front of it has its name.
     field.ariaHidden = "true";
@@ -92,8 +115,15 @@ export class Picker {
     return [this.#select.getValue()].flat().filter(Boolean);
   }
 
+  /** Whether a text was left in the field that is none of the choices. */
+  get isUnclear(): boolean {
+    return this.#select.inputValue() !== "";
+  }
+
   /** Chooses from code, which raises no change. What isn't on offer is passed over. */
   select(ids: readonly (string | number)[]): void {
+    clearMarks(this.field);
+    this.#select.setTextboxValue("");
     this.#select.setValue(ids.map(String), true);
   }
 
@@ -120,6 +150,15 @@ export class Picker {
     select.refreshOptions(isOpen);
     const marked = select.getOption(activeOption?.dataset.value ?? null);
     if (isOpen && marked) select.setActiveOption(marked);
+  }
+
+  /** Chooses what was typed whole, as the field is left. Gives back a text that isn't exactly one of the choices. */
+  #takeTyped(): string {
+    const typed = this.#select.inputValue();
+    const [choice, ...others] = named(Object.values(this.#select.options) as Choice[], typed);
+    if (!choice || others.length) return typed;
+    this.#select.addItem(String(choice.id));
+    return "";
   }
 
   get isEnabled(): boolean {

@@ -6,6 +6,20 @@ import {
   type TreeRecord,
 } from "./trees.ts";
 
+const sameLetters = new Intl.Collator(undefined, { sensitivity: "accent" });
+const alikeLetters = new Intl.Collator(undefined, { sensitivity: "base" });
+
+/** The choices whose whole text was typed. Accents may be left out unless they make the difference. */
+export function named<T extends { text: string; fullText?: string }>(
+  choices: readonly T[],
+  typed: string,
+): T[] {
+  const among = ({ compare }: Intl.Collator) =>
+    typed ? choices.filter(({ text, fullText = text }) => compare(fullText.trim(), typed) === 0) : [];
+  const same = among(sameLetters);
+  return same.length ? same : among(alikeLetters);
+}
+
 /** Of all and of single ones the last chosen holds, and all where nothing is left. A list in order comes back itself. */
 export function withoutRivals(value: string[], all: string): string[] {
   if (!value.length) return [all];

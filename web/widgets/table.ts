@@ -188,7 +188,7 @@ export class PagedTable<Row> {
       // All records of the page have left it.
       if (!data.length && view.start > 0)
         return this.#show({ start: lastStart(recordsFiltered, view.length) });
-      this.#arrange(isReload, !isShorter && recordsFiltered > data.length);
+      this.#arrange(isReload, isPoll && !isShorter && recordsFiltered > data.length);
     } else if (this.#isOutdated) {
       this.#reply = undefined;
       this.rows = [];

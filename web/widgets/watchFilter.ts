@@ -9,7 +9,7 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { ShowMessage } from "../runtime/messages.ts";
 import { loadChoices, Poll } from "../runtime/polls.ts";
 import { doorTimeOf, MILLISECONDS_IN_DAY, MILLISECONDS_IN_SECOND } from "../runtime/time.ts";
-import { personChoice } from "./choices.ts";
+import { personChoices } from "./choices.ts";
 import { DateTimePicker } from "./datePicker.ts";
 import {
   DrawPeriodFilter,
@@ -106,7 +106,7 @@ export class WatchFilter {
   /** Until everybody is on offer, nobody can be chosen. */
   async loadPersons(): Promise<void> {
     const people = await loadChoices<Person[]>("employees/all/short/department/all", []);
-    this.persons.setOptions([everybody(), ...people.map(personChoice)]);
+    this.persons.setOptions([everybody(), ...personChoices(people)]);
     restoreChoice(this.persons, this.options.cookies.persons);
   }
 

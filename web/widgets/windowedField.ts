@@ -3,15 +3,23 @@ import "./windowedField.css";
 import flatpickr from "flatpickr";
 import { clearMarks } from "../runtime/forms.ts";
 
-/**
- * Above its field a window hides nothing of what comes next. Where there is no room it goes below. As a popover it isn't
- * cut off where a dialog ends.
- */
-const placeAbove: flatpickr.Options.Hook = (_dates, _text, { _input, calendarContainer, set }) => {
+/** As a popover a window isn't cut off where a dialog ends. */
+const show: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
   calendarContainer.popover = "manual";
   calendarContainer.showPopover();
-  set("position", _input.getBoundingClientRect().top > calendarContainer.offsetHeight ? "above" : "auto");
 };
+
+/** Above its field a window hides nothing of what comes next. Where there is no room it goes below, or else beside it. */
+function place({ _input, calendarContainer }: flatpickr.Instance): void {
+  const { top, right, bottom, left } = _input.getBoundingClientRect();
+  const { offsetWidth, offsetHeight, style } = calendarContainer;
+  const { clientWidth, clientHeight } = document.documentElement;
+  const isAbove = top > offsetHeight;
+  const isBeside = !isAbove && bottom + offsetHeight > clientHeight;
+  const within = (start: number, length: number, room: number) => Math.max(0, Math.min(start, room - length));
+  style.left = `${scrollX + within(isBeside ? right : left, offsetWidth, clientWidth)}px`;
+  style.top = `${scrollY + within(isAbove ? top - offsetHeight : bottom, offsetHeight, clientHeight)}px`;
+}
 
 const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
   calendarContainer.popover = null;
@@ -61,7 +69,8 @@ export abstract class WindowedField {
       parseDate: (text) => parse(text) ?? new Date(Number.NaN),
       errorHandler: () => {},
       onValueUpdate: keepText,
-      onOpen: [placeAbove, ...[onOpen].flat()],
+      position: place,
+      onOpen: [show, ...[onOpen].flat()],
       onClose: [hide, ...[onClose].flat(), keepText],
       ...options,
     });

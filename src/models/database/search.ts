@@ -20,8 +20,9 @@ export function searchPattern(text: string, isSqlite: boolean): SearchPattern {
     : { comparator: "~", pattern: letters((character) => character.replace(/[\\^$.*+?()[\]{}|]/, "\\$&")) };
 }
 
-/** "ß" becomes two letters in capitals, which would be two others in a pattern. */
+/** "ß" becomes two letters in capitals, which would be two others in a pattern. Few people write the dots of "ё". */
 function formsOf(character: string): string[] {
+  if (/[её]/i.test(character)) return [..."еёЕЁ"];
   const forms = [character, character.toLowerCase(), character.toUpperCase()];
   return [...new Set(forms)].filter((form) => [...form].length === 1);
 }

@@ -41,7 +41,10 @@ interface PickerQuery extends AnyPage {
   whereLike: string;
 }
 
-export type ShortRecord = Pick<EmployeeRow, "id" | "fullName" | "state" | "imgDist" | "isGuest">;
+export type ShortRecord = Pick<
+  EmployeeRow,
+  "id" | "fullName" | "personalNumber" | "state" | "imgDist" | "isGuest"
+>;
 
 /** What searches look through. */
 const textColumns = [
@@ -284,7 +287,7 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
 
   private shortList(condition: () => Promise<Where<Columns>>): Promise<BasicResponse<ShortRecord[]>> {
     return attempt(async () => {
-      const columns = ["id", "fullName", "state", "imgDist", "isGuest"] as const;
+      const columns = ["id", "fullName", "personalNumber", "state", "imgDist", "isGuest"] as const;
       const employees = await this.table.find({ columns, where: await condition(), order: byName });
       return employees.length > 0 ? ok("Get employees list done successfully.", employees) : noList();
     }, reduceModelResponse);

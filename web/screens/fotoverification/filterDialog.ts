@@ -6,7 +6,7 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { loadChoices } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
-import { personChoice } from "../../widgets/choices.ts";
+import { personChoices } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import { onChangeOptions, TreePicker } from "../../widgets/treePicker.ts";
 import { createTreeObject, type TreeRecord } from "../../widgets/trees.ts";
@@ -66,7 +66,7 @@ function saveDirection({ target }: Event): void {
 }
 
 function DrawEmployees(people: Person[]): void {
-  drawList("employees", "#filter-employees", people.map(personChoice));
+  drawList("employees", "#filter-employees", personChoices(people));
 }
 
 function DrawPassagePoints(points: PassPoint[]): void {

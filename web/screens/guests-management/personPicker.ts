@@ -1,6 +1,6 @@
 import type { Person } from "../../../src/routes/mangment/workersController.ts";
 import { getList } from "../../runtime/requests.ts";
-import { personChoice } from "../../widgets/choices.ts";
+import { personChoices } from "../../widgets/choices.ts";
 import { type Choice, Picker } from "../../widgets/picker.ts";
 import type { Holder } from "./terms.ts";
 
@@ -23,7 +23,7 @@ export class PersonPicker implements Holder {
 
   get chosen(): object | undefined {
     const id = Number(this.#picker.value[0]);
-    return id ? { [kinds[this.kind]]: id } : undefined;
+    return id && !this.#picker.isUnclear ? { [kinds[this.kind]]: id } : undefined;
   }
 
   reset(): void {
@@ -38,6 +38,6 @@ export class PersonPicker implements Holder {
 
   async #people(): Promise<Choice[] | undefined> {
     const people = await getList<Person>(`employees/${this.kind}/short/department/0`);
-    return people && [NOBODY, ...people.map(personChoice)];
+    return people && [NOBODY, ...personChoices(people)];
   }
 }

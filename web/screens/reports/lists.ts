@@ -9,7 +9,7 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { loadChoices } from "../../runtime/polls.ts";
 import { trunc } from "../../runtime/text.ts";
-import { allZones, eventTypeChoices, personChoice, zoneChoices } from "../../widgets/choices.ts";
+import { allZones, eventTypeChoices, personChoices, zoneChoices } from "../../widgets/choices.ts";
 import { type Choice, Picker, SelectizeDefaultVal } from "../../widgets/picker.ts";
 import { createTreeOption } from "../../widgets/treeLists.ts";
 import { childrenOf } from "../../widgets/trees.ts";
@@ -123,7 +123,7 @@ export async function getEmployees(withRemoved: boolean, includeSubDepartments: 
   const kind = withRemoved ? "all" : "allNotRemoved";
   const query = includeSubDepartments ? "?includeSubDepartments=true" : "";
   await persons.load<Person>(`employees/${kind}/short/department/${departmentId()}${query}`, (people) =>
-    people.map(personChoice),
+    personChoices(people),
   );
 }
 

@@ -21,6 +21,7 @@ import {
   allowSavingModeZones,
   ClearingModeZonesController,
   loadModeZones,
+  saveChangedModeZones,
   startModeZones,
 } from "./modeZones.ts";
 import { type ControllerRecord, isBusy, isReady, tintOf } from "./record.ts";
@@ -113,9 +114,14 @@ async function ask(id: number, isPoll = false): Promise<ControllerParameters | n
   return ok ? reply.data : undefined;
 }
 
-function EditInformationController(typed: Typed<typeof settingsForm>, button: HTMLElement): void {
+async function EditInformationController(
+  typed: Typed<typeof settingsForm>,
+  button: HTMLElement,
+): Promise<void> {
   if (!card) return;
   const opened = card;
+  // The card closes after its settings are saved, and with it the periods.
+  if (!(await saveChangedModeZones(EditTimezonesController, button))) return;
   const { controller, parameters, isOpen } = opened;
   const opening = { isOpen, close: HideInfoController };
   const sent = settingsOf(typed, parameters);
@@ -137,8 +143,8 @@ function EditInformationController(typed: Typed<typeof settingsForm>, button: HT
 }
 
 /** The card stays open: the settings have a button of their own. */
-async function EditTimezonesController(periods: object[], button: HTMLElement): Promise<void> {
-  if (!card) return;
+async function EditTimezonesController(periods: object[], button: HTMLElement): Promise<boolean> {
+  if (!card) return false;
   const opened = card;
   const { controller, parameters, isOpen } = opened;
   const reply = await runCommand<Partial<ControllerParameters>>({
@@ -149,6 +155,7 @@ async function EditTimezonesController(periods: object[], button: HTMLElement): 
     refused: orReload({ isOpen, close: HideInfoController }, () => reopen(opened)),
   });
   noteSave(opened, reply?.data);
+  return reply !== undefined;
 }
 
 /** What this card has saved itself doesn't make it an older one. */

@@ -23,7 +23,11 @@ const fields = new Map<number, PeriodFields>();
 /** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
-type Save = (periods: object[], button: HTMLElement) => void;
+/** The periods as the controller has them. */
+let stored = "";
+
+/** False after a failure. */
+type Save = (periods: object[], button: HTMLElement) => Promise<boolean>;
 
 export function startModeZones(save: Save): void {
   render(formTemplate(save), box);
@@ -46,7 +50,7 @@ function formTemplate(save: Save) {
       <button
         class="btn btn-primary j-save-zones"
         type="button"
-        @click=${() => submit(save)}
+        @click=${() => submit(save, saveButton())}
       >${LANG_FILE.save}</button>
     </footer>
   `;
@@ -86,6 +90,13 @@ export async function loadModeZones(id: number, isWanted: () => boolean): Promis
   if (!ok || !Array.isArray(reply.data) || !isWanted()) return;
   for (const period of reply.data) showPeriod(period);
   controllerId = id;
+  stored = JSON.stringify(typedPeriods());
+}
+
+/** Saves the periods if they have been changed. False if they can't be. */
+export async function saveChangedModeZones(save: Save, button: HTMLElement): Promise<boolean> {
+  const isChanged = !areReadable() || JSON.stringify(typedPeriods()) !== stored;
+  return controllerId === undefined || !isChanged || submit(save, button);
 }
 
 export function ClearingModeZonesController(): void {
@@ -104,17 +115,29 @@ function showPeriod({ number, mode = 0, ...period }: ModePeriod): void {
   modeSelect(number).value = String(mode);
 }
 
-function typedPeriod(number: number) {
-  return { number, ...fields.get(number)?.read(), mode: Number(modeSelect(number).value) };
+function typedPeriods() {
+  return numbers.map((number) => ({
+    number,
+    ...fields.get(number)?.read(),
+    mode: Number(modeSelect(number).value),
+  }));
+}
+
+/** Fields that can't be read say why. */
+function areReadable(): boolean {
+  return [...fields.values()].every((period) => period.isReadable());
 }
 
 function modeSelect(number: number): HTMLSelectElement {
   return find(`.j-period-${number} [name="mode"]`, box);
 }
 
-function submit(save: Save): void {
-  if ([...fields.values()].every((period) => period.isReadable()))
-    save(numbers.map(typedPeriod), saveButton());
+async function submit(save: Save, button: HTMLElement): Promise<boolean> {
+  if (!areReadable()) return false;
+  const periods = typedPeriods();
+  const isSaved = await save(periods, button);
+  if (isSaved) stored = JSON.stringify(periods);
+  return isSaved;
 }
 
 function saveButton(): HTMLButtonElement {
