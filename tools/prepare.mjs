@@ -12,7 +12,6 @@ import {
   renameSync,
   rmSync,
   statSync,
-  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -137,22 +136,20 @@ export function fetchRuntime() {
 }
 
 /**
- * Compiles the server and the desktop program into build/ and the pages into public/, unless all are newer than their
- * sources. Tests and benchmarks that are run from here take that server.
+ * Compiles the server and the desktop program into build/ and the pages into public/, unless that is done for the
+ * sources as they are. Tests and benchmarks that are run from here take that server.
  */
 export function build() {
   process.env.BUILT_SERVER = join(root, "build/bin/www.js");
-  const stamp = join(root, "build", ".built");
-  if (existsSync(stamp) && statSync(stamp).mtimeMs > newestChange(sources.map((name) => join(root, name))))
-    return;
-  const begin = new Date();
+  const stamp = join(root, "build", ".sources");
+  // Whoever saves a file during the build may come too late for it.
+  const present = fingerprint();
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === present) return;
   rmSync(join(root, "build"), { recursive: true, force: true });
   run("npx", "tsc", "-p", "tsconfig.build.json");
   run("npx", "vite", "build", "--logLevel", "warn");
   run("node", "desktop/build.mjs");
-  writeFileSync(stamp, "");
-  // Whoever saved a file meanwhile may have come too late for it.
-  utimesSync(stamp, begin, begin);
+  writeFileSync(stamp, present);
 }
 
 /** Runs a module as it is written, without a build. What it needs has to be installed. */
@@ -162,14 +159,17 @@ export async function runSource(path) {
   await import(new URL(path, new URL("..", import.meta.url)));
 }
 
-/** Directories count too: removing a file changes nothing else. */
-function newestChange(paths) {
-  let newest = 0;
-  for (const path of paths) {
-    const stats = statSync(path);
-    newest = Math.max(newest, stats.mtimeMs);
-    if (stats.isDirectory())
-      newest = Math.max(newest, newestChange(readdirSync(path).map((name) => join(path, name))));
-  }
-  return newest;
+/** Names and contents of the sources. Their times say nothing: files of another version often bring old ones along. */
+function fingerprint() {
+  const hash = createHash("sha256");
+  const add = (name) => {
+    const path = join(root, name);
+    const isFolder = statSync(path).isDirectory();
+    const content = isFolder ? readdirSync(path).sort() : readFileSync(path);
+    hash.update(JSON.stringify([name, content.length]));
+    if (isFolder) for (const each of content) add(`${name}/${each}`);
+    else hash.update(content);
+  };
+  for (const name of sources) add(name);
+  return hash.digest("hex");
 }

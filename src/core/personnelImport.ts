@@ -1,11 +1,12 @@
-import type { NewEmployee } from "../models/employee.ts";
+import { Employee, type NewEmployee } from "../models/employee.ts";
+import { Identifier } from "../models/identifier.ts";
 import type { Models } from "../models/registry.ts";
 import { isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
 import { labelled, type Outcome } from "./outcome.ts";
-import { type FileFault, textOfFault } from "./personnel/fileFault.ts";
+import { type FileFault, LONGEST_LIST, textOfFault } from "./personnel/fileFault.ts";
 import { ImportLog } from "./personnel/importLog.ts";
 import { ImportReport, type LeftOut } from "./personnel/importReport.ts";
 import { attachIdentifiersToWorker } from "./personnel/newCards.ts";
@@ -20,6 +21,13 @@ export type { FileKind } from "./personnel/readers.ts";
 
 /** Files could name any other, which the next change of the photo would delete. */
 const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
+
+/** What a file can tell of somebody, and of a card. */
+const personColumns = new Set([
+  ...Object.keys(Employee.definition.columns),
+  ...["birthdayUnixTime", "personalSettings", "identifiers", "department", "doubledCard"],
+]);
+const cardColumns = new Set(Object.keys(Identifier.definition.columns));
 
 /** A file of people that somebody sends. The system journal tells of it under the `subModule`. */
 interface SentFile {
@@ -78,6 +86,7 @@ class PersonnelImport {
       await this.departmentOf({ name: record.newDepartment });
       return;
     }
+    this.leaveColumns(record, personColumns);
     const refusal = misfitOf(record) ?? (await this.create(record).catch(becauseOf));
     if (!refusal) {
       this.report.imported++;
@@ -100,17 +109,19 @@ class PersonnelImport {
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
     const { Employee, connection } = this.models;
+    const cards = { new: [identifiers ?? []].flat() };
+    for (const card of cards.new) this.leaveColumns(card, cardColumns);
     const added = await connection.save(async () => {
       const created = unwrap(await Employee.add({ ...(person as NewEmployee), imgDist }));
       const { id } = created;
       this.log.person(id, "EMPLOYEE_ADD_OK", created);
       // A card whose holder has no rules yet would reach no door.
       if (membership) await connectWorkerToDepartment(this.models, id, [membership], this.log.login);
-      const cards = { new: [identifiers ?? []].flat() };
       return ok("The person is there", await attachIdentifiersToWorker(this.models, id, cards, this.log));
     });
     if (!isOk(added))
       return added.status === "ERROR_ALREADY_EXIST" ? { reason: "namesake" } : becauseOf(added);
+    this.report.cards += cards.new.length - added.data.length;
     for (const card of added.data) this.report.leaveOut({ name: nameOf(record), ...card });
     return undefined;
   }
@@ -118,14 +129,29 @@ class PersonnelImport {
   /** It throws what keeps the department from being made, as a result. */
   private async departmentOf(department: NewDepartment): Promise<number> {
     const { name } = department;
-    const id =
-      this.departments.get(name) ?? unwrap(await departmentOf(this.models, department, this.log.login));
+    const known = this.departments.get(name);
+    if (known) return known;
+    const { id, isOpen } = unwrap(await departmentOf(this.models, department, this.log.login));
     this.departments.set(name, id);
+    if (isOpen) list(this.report.openDepartments, name);
     return id;
+  }
+
+  /** Tells which columns with something in them aren't among these. */
+  private leaveColumns(record: object | null, columns: ReadonlySet<string>): void {
+    if (!isObject(record)) return;
+    for (const [name, value] of Object.entries(record)) {
+      const isEmpty = value == null || (typeof value === "string" && !value.trim());
+      if (!columns.has(name) && !isEmpty) list(this.report.columnsLeftOut, name);
+    }
   }
 }
 
 type Refusal = Omit<LeftOut, "name">;
+
+function list(names: string[], name: string): void {
+  if (names.length < LONGEST_LIST && !names.includes(name)) names.push(name);
+}
 
 function becauseOf({ message }: { message: string }): Refusal {
   return { reason: "invalid", details: message };

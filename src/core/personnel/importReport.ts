@@ -16,6 +16,12 @@ export interface LeftOut {
 export class ImportReport {
   imported = 0;
   refused = 0;
+  /** Cards that have come with them. */
+  cards = 0;
+  /** Columns of the file that nobody got. */
+  readonly columnsLeftOut: string[] = [];
+  /** New departments whose people may pass everywhere. */
+  readonly openDepartments: string[] = [];
   /** Whoever was refused, and cards of the others. */
   readonly leftOut: LeftOut[] = [];
   /** How many more there are. */

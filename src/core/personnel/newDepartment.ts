@@ -25,21 +25,25 @@ const everywhere: DepartmentAccess = { accessType: "allow", workZone: "yes", acc
 /** Rules of single zones don't come with a file. */
 const nowhereYet: DepartmentAccess = { accessType: "entity", objectsSettings: [] };
 
-/** Answers the id of the department with this name. One that is there stays as it is. */
+/**
+ * Answers the department with this name, and whether it is a new one whose people may pass everywhere. One that is there
+ * stays as it is.
+ */
 export function departmentOf(
   models: Models,
   department: NewDepartment,
   login: string,
-): Promise<BasicResponse<number>> {
+): Promise<BasicResponse<{ id: number; isOpen: boolean }>> {
   const { name, accessTypeSource = "allow" } = department;
   return attempt(async () => {
     const known = await models.Department.table.findOne({ name });
-    if (known) return ok("The department is there", known.id);
-    const personalSettings = accessTypeSource === "allow" ? everywhere : nowhereYet;
+    if (known) return ok("The department is there", { id: known.id, isOpen: false });
+    const isOpen = accessTypeSource === "allow";
+    const personalSettings = isOpen ? everywhere : nowhereYet;
     const form = { name, comment: "", parentId: 0, ...hours, personalSettings };
     const created = await new DepartmentClass(models, login).createDepartment(form);
     // Somebody else has just made it.
     if (created.status === "ERROR_ALREADY_EXIST") return departmentOf(models, department, login);
-    return ok("The department is made", unwrap(created).id);
+    return ok("The department is made", { id: unwrap(created).id, isOpen });
   });
 }

@@ -66,9 +66,12 @@ export async function workersOfSheet(text: string): Promise<WorkerRecord[] | Fil
   const separator = separators.find((separator) => isOurs(titlesOfText(text, separator)));
   if (!separator) return { titles: ourTitles };
   return peopleOf(await parseDataXLSXandCSVtoJSON(text, "csv", separator), (rows, person) => {
-    const { position, comment, description, sex, personalNumber, state, imgDist, isGuest } = textsOf(rows[0]);
+    const { department, position, comment, description, sex, personalNumber, state, imgDist, isGuest } =
+      textsOf(rows[0]);
     return {
       ...person,
+      // Nobody gets it, and the report says so.
+      [titles.department]: department,
       position,
       comment,
       description,

@@ -33,13 +33,17 @@ export function showResult(file: string, result: ImportResult): void {
   dialog.showModal();
 }
 
-function reportOf({ imported, refused, leftOut, more, error }: ImportReport) {
+function reportOf(report: ImportReport) {
+  const { imported, refused, cards, columnsLeftOut, openDepartments, leftOut, more, error } = report;
   const texts = LANG_FILE.exportAndImport;
   return html`
     <p>
       ${texts.imported}: <strong>${imported}</strong><br />
-      ${texts.refused}: <strong>${refused}</strong>
+      ${texts.refused}: <strong>${refused}</strong><br />
+      ${texts.cards}: <strong>${cards}</strong>
     </p>
+    ${columnsLeftOut.length ? html`<p>${texts.columnsLeftOut}: ${columnsLeftOut.join(", ")}</p>` : nothing}
+    ${openDepartments.length ? html`<p>${texts.openDepartments}: ${openDepartments.join(", ")}</p>` : nothing}
     ${error ? html`<p>${texts.stopped}: ${error}</p>` : nothing}
     ${listOf(leftOut.map((left) => [titleOf(left), reasonOf(left)]))}
     ${more ? html`<p>${texts.more}: ${more}</p>` : nothing}
