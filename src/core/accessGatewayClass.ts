@@ -287,14 +287,9 @@ export class AccessGateWayClass {
   }
 
   /** Whether somebody was seen elsewhere since a passage that is read late. */
-  private hasGoneOn(employeeId: number, { time, utcTimeZoneInfo }: IncomingEvent): boolean {
+  private hasGoneOn(employeeId: number, { heardAt = 0, time, utcTimeZoneInfo }: IncomingEvent): boolean {
     const last = this.userMap.get(employeeId);
-    const offset = utcTimeZoneInfo.GMTOffset ?? 0;
-    const heardAt = Date.now() + offset;
-    return (
-      last !== undefined &&
-      isOutrun({ time, heardAt }, { ...last, heardAt: last.createdAt.getTime() + offset })
-    );
+    return last !== undefined && isOutrun({ time, heardAt }, last, utcTimeZoneInfo.GMTOffset ?? 0);
   }
 
   private remember(employeeId: number, record: LastAccess, code: string): void {

@@ -4,7 +4,7 @@ import { Log } from "../utils/logger.ts";
 import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
-import { isOutrun, lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
+import { guessHeardAt, isOutrun, lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -130,15 +130,12 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
   ): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
       const id = await lastAdmissions(this.table.connection, now);
-      const wallClock = now - Date.now();
-      const heard = (record: AccessGateWayEventRow) => ({
-        ...record,
-        heardAt: record.createdAt.getTime() + wallClock,
-      });
+      const offset = now - Date.now();
       const last = new Map<number | null, AccessGateWayEventRow>();
       for (const record of await this.table.find({ where: { id }, order: [["id", "ASC"]] })) {
         const known = last.get(record.employeeId);
-        if (!known || !isOutrun(heard(record), heard(known))) last.set(record.employeeId, record);
+        const heardAt = guessHeardAt(record, offset);
+        if (!known || !isOutrun({ ...record, heardAt }, known, offset)) last.set(record.employeeId, record);
       }
       const records = employeeIds.flatMap((employeeId) => last.get(employeeId) ?? []);
       return records.length > 0 ? ok(pulled, records) : failure("ERROR_NOT_FOUND", pulled, {});

@@ -11,6 +11,8 @@ export interface IncomingEvent {
   direction: number;
   /** The site's wall clock, written as if it were UTC. */
   time: number;
+  /** When we heard of it, as an instant. If that wasn't at once, it is 0. */
+  heardAt?: number;
   /** The clock of the door was wrong: nobody knows when it happened. */
   isMisdated?: boolean;
   /** A number of `EventType`, and its name. */

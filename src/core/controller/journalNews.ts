@@ -65,6 +65,7 @@ export async function readNewEvents(
   const end = normalizeEventReadPointer(pointers.writeEventPointer, area) ?? 0;
   if (isBack(controller)) {
     journal.wasAway = false;
+    journal.isLate = true;
     const lapped = await hasLapped(controller, bus);
     journal.wasAway ||= !isOk(lapped);
     if (!isOk(lapped)) return giveUp(controller, lapped);
@@ -96,6 +97,7 @@ export async function readNewEvents(
     await prepareRead(controller, bus);
     if (hasNews) journal.mayOverlap = journal.isDoubtful;
     journal.isDoubtful = false;
+    journal.isLate = false;
     return true;
   } finally {
     controller.endBusy(busy);

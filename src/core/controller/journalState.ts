@@ -11,6 +11,8 @@ export class JournalState {
   next: number | undefined;
   /** We were away, and the controller may have filled its whole ring meanwhile. */
   wasAway = true;
+  /** Until the journal is read to its end, its records can be from while we were away. */
+  isLate = true;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
   /** When the last visit began that has read all there was, by the clock that nobody sets. */

@@ -9,6 +9,9 @@ const LONGEST_START = 300_000;
 /** How many connections that lead to nobody are followed by a quick attempt. */
 const DEF_EXCHANGE_ERROR_FAST_RETRY_QTY = 3;
 
+/** In milliseconds. A converter that hangs up so soon may still hold the connection before. */
+const HANG_UP = 1000;
+
 /** When a converter's line is opened again. At first the attempts after a failure come quickly. */
 export class Reconnection {
   /** When the last attempt began; 0 makes the next one due at once. */
@@ -53,9 +56,11 @@ export class Reconnection {
 
   /** A connection has ended. One on which the converter has answered comes back soon, most of the time. */
   lose(hasAnswered: boolean): void {
+    const isHungUp = !hasAnswered && !timeDiff(Date.now(), this.lastReconnectTimeStamp, HANG_UP);
+    this.failingSince = isHungUp ? (this.failingSince ?? Date.now()) : undefined;
     this.exchangeErrorCount = hasAnswered ? 0 : this.exchangeErrorCount + 1;
-    if (!hasAnswered || this.isDue) return;
-    this.lastReconnectTimeStamp = Date.now();
+    if (!hasAnswered) return;
+    if (!this.isDue) this.lastReconnectTimeStamp = Date.now();
     this.isLost = true;
   }
 

@@ -1,30 +1,39 @@
 import { QueryTypes } from "sequelize";
+import { instantAt } from "../../core/helpers.ts";
 import { EventType } from "../../core/vantel_event_info.ts";
 import type { Connection } from "../database/connection.ts";
 
-/** The clocks of two doors differ by less, and what is heard of a passage later than that was read late. */
+/** The clocks of two doors differ by less, and what is recorded of a passage later than that was read late. */
 const CLOCKS_DIFFER_MS = 20_000;
 
 /** Nobody passes two doors sooner after each other, and doors tell no shorter times. */
 const APART_MS = 1000;
 
-/** Both times are those of the site's wall clock. */
 interface Admission {
   /** By the clock of the door. */
   time: number | null;
-  heardAt: number;
+  createdAt: Date;
 }
 
 /**
- * Whether somebody was let in elsewhere since an admission that is recorded behind that one. Who passes two doors is seen in
- * their order, whatever their clocks say. These count for what was read late: long after it, or together with the other one.
+ * Whether somebody was let in elsewhere since a passage that is recorded behind that admission. Who is heard of at once has
+ * come from there, whatever the clocks of the doors say. These count for what was read late: then `heardAt` is 0.
  */
-export function isOutrun({ time, heardAt }: Admission, last: Admission): boolean {
-  const doorTime = time ?? 0;
-  const isLate = heardAt - doorTime > CLOCKS_DIFFER_MS || heardAt - last.heardAt < APART_MS;
-  const seenAt = Math.min(last.time ?? 0, last.heardAt);
+export function isOutrun(
+  { time, heardAt }: Pick<Admission, "time"> & { heardAt: number },
+  last: Admission,
+  offset: number,
+): boolean {
+  const recordedAt = last.createdAt.getTime();
+  const seenAt = instantAt(last.time ?? 0, offset, recordedAt);
   // What seems to lie ahead is from before the clocks were set back.
-  return isLate && seenAt <= heardAt && seenAt - doorTime >= APART_MS;
+  return recordedAt > heardAt && seenAt <= Date.now() && seenAt + offset - (time ?? 0) >= APART_MS;
+}
+
+/** The records don't tell it. What is recorded together may have been read late. */
+export function guessHeardAt({ createdAt, time }: Admission, offset: number): number {
+  const recordedAt = createdAt.getTime();
+  return recordedAt + offset - (time ?? 0) > CLOCKS_DIFFER_MS ? 0 : recordedAt - APART_MS;
 }
 
 const admitted = `"AccessGateWayEvents" WHERE "type" = ${EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED} AND "employeeId"`;
