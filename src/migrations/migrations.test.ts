@@ -12,37 +12,38 @@ import { migrations } from "./index.ts";
 const newest = Object.keys(migrations).at(-1);
 
 /** As each site has it that runs the released version. */
-test("every column that a model has reaches a released database", async () => {
+async function releasedDatabase(rows = "") {
   const { engine, drop } = await emptyDatabase("sqlite");
   const connection = new Connection(engine);
   onTestFinished(() => connection.close().then(drop));
   const script = readFileSync(new URL("../../test/support/v_2_6.sql", import.meta.url), "utf8");
-  for (const statement of `${script}INSERT INTO "Versions" ("version") VALUES ('v_2_6')`.split(";\n"))
-    await connection.sequelize.query(statement);
+  const version = `INSERT INTO "Versions" ("version") VALUES ('v_2_6')`;
+  for (const statement of `${script}${version};\n${rows}`.split(";\n"))
+    if (statement) await connection.sequelize.query(statement);
+  return { engine, tables: () => new Schema(connection).tables() };
+}
 
+test("every column that a model has reaches a released database", async () => {
+  const { engine, tables } = await releasedDatabase();
   await openModels(engine).then((models) => models.connection.close());
-  const tables = await new Schema(connection).tables();
+  const standing = await tables();
   for (const { definition } of Object.values(modelClasses))
-    expect([...(tables.get(definition.name)?.columns ?? [])]).toEqual(
+    expect([...(standing.get(definition.name)?.columns ?? [])]).toEqual(
       expect.arrayContaining(Object.keys(definition.columns)),
     );
+  const indexes = [...(standing.get("AccessGateWayEvents")?.indexes.values() ?? [])].map(String);
+  expect(indexes).toContain("employeeId,time,type");
+  expect(indexes).not.toContain("employeeId,time");
 });
 
 test("doors that an older version has evacuated and forgotten don't open at the update", async () => {
-  const { engine, drop } = await emptyDatabase("sqlite");
-  const connection = new Connection(engine);
-  onTestFinished(() => connection.close().then(drop));
-  const script = readFileSync(new URL("../../test/support/v_2_6.sql", import.meta.url), "utf8");
-  const rows = `INSERT INTO "Versions" ("version") VALUES ('v_2_6');
-INSERT INTO "Evacuations" ("door", "isOver") VALUES ('serial 5001', 0)`;
-  for (const statement of `${script}${rows}`.split(";\n")) await connection.sequelize.query(statement);
-
+  const { engine } = await releasedDatabase(
+    `INSERT INTO "Evacuations" ("door", "isOver") VALUES ('serial 5001', 0)`,
+  );
   const models = await openModels(engine);
   await models.Evacuation.load();
-  expect([models.Evacuation.isOn("serial 5001"), models.Evacuation.isOver("serial 5001")]).toEqual([
-    false,
-    true,
-  ]);
+  const { Evacuation } = models;
+  expect([Evacuation.isOn("serial 5001"), Evacuation.isOver("serial 5001")]).toEqual([false, true]);
   await models.connection.close();
 });
 
