@@ -1,12 +1,11 @@
-import { Employee, type NewEmployee } from "../models/employee.ts";
-import { Identifier } from "../models/identifier.ts";
+import type { NewEmployee } from "../models/employee.ts";
 import type { Models } from "../models/registry.ts";
 import { isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
 import { labelled, type Outcome } from "./outcome.ts";
-import { type FileFault, LONGEST_LIST, textOfFault } from "./personnel/fileFault.ts";
+import { type FileFault, textOfFault } from "./personnel/fileFault.ts";
 import { ImportLog } from "./personnel/importLog.ts";
 import { ImportReport, type LeftOut } from "./personnel/importReport.ts";
 import { attachIdentifiersToWorker } from "./personnel/newCards.ts";
@@ -21,13 +20,6 @@ export type { FileKind } from "./personnel/readers.ts";
 
 /** Files could name any other, which the next change of the photo would delete. */
 const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
-
-/** What a file can tell of somebody, and of a card. */
-const personColumns = new Set([
-  ...Object.keys(Employee.definition.columns),
-  ...["birthdayUnixTime", "personalSettings", "identifiers", "department", "doubledCard"],
-]);
-const cardColumns = new Set(Object.keys(Identifier.definition.columns));
 
 /** A file of people that somebody sends. The system journal tells of it under the `subModule`. */
 interface SentFile {
@@ -86,7 +78,10 @@ class PersonnelImport {
       await this.departmentOf({ name: record.newDepartment });
       return;
     }
-    this.leaveColumns(record, personColumns);
+    if (isObject(record) && "columnLeftOut" in record) {
+      this.report.tell("columnsLeftOut", record.columnLeftOut);
+      return;
+    }
     const refusal = misfitOf(record) ?? (await this.create(record).catch(becauseOf));
     if (!refusal) {
       this.report.imported++;
@@ -108,9 +103,10 @@ class PersonnelImport {
     const membership =
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
-    const { Employee, connection } = this.models;
+    const { Employee, Identifier, connection } = this.models;
     const cards = { new: [identifiers ?? []].flat() };
-    for (const card of cards.new) this.leaveColumns(card, cardColumns);
+    this.leaveFields(person, Employee.table);
+    for (const card of cards.new) this.leaveFields(card, Identifier.table);
     const added = await connection.save(async () => {
       const created = unwrap(await Employee.add({ ...(person as NewEmployee), imgDist }));
       const { id } = created;
@@ -133,25 +129,18 @@ class PersonnelImport {
     if (known) return known;
     const { id, isOpen } = unwrap(await departmentOf(this.models, department, this.log.login));
     this.departments.set(name, id);
-    if (isOpen) list(this.report.openDepartments, name);
+    if (isOpen) this.report.tell("openDepartments", name);
     return id;
   }
 
-  /** Tells which columns with something in them aren't among these. */
-  private leaveColumns(record: object | null, columns: ReadonlySet<string>): void {
-    if (!isObject(record)) return;
-    for (const [name, value] of Object.entries(record)) {
-      const isEmpty = value == null || (typeof value === "string" && !value.trim());
-      if (!columns.has(name) && !isEmpty) list(this.report.columnsLeftOut, name);
-    }
+  /** Tells which filled fields of a record have no column in its table. */
+  private leaveFields(record: object, { definition }: { definition: { columns: object } }): void {
+    for (const [name, value] of Object.entries(record))
+      if (value && !Object.hasOwn(definition.columns, name)) this.report.tell("columnsLeftOut", name);
   }
 }
 
 type Refusal = Omit<LeftOut, "name">;
-
-function list(names: string[], name: string): void {
-  if (names.length < LONGEST_LIST && !names.includes(name)) names.push(name);
-}
 
 function becauseOf({ message }: { message: string }): Refusal {
   return { reason: "invalid", details: message };

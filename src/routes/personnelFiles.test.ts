@@ -120,7 +120,7 @@ test("of a file full of nobody the first thousand are listed", async () => {
   const { messageCode, data } = await send("workers/json", JSON.stringify(Array(100_000).fill(0)));
   expect(messageCode).toBe("IMPORT_DATA_START_OK");
   const leftOut = Array(1000).fill({ name: "", reason: "noName" });
-  expect(data).toEqual({ imported: 0, refused: 100_000, leftOut, more: 99_000 });
+  expect(data).toMatchObject({ imported: 0, refused: 100_000, leftOut, more: 99_000 });
 }, 60_000);
 
 test("a sheet with semicolons brings all but namesakes, and tells who they are", async () => {
@@ -150,6 +150,31 @@ test("a sheet with semicolons brings all but namesakes, and tells who they are",
     { name: "Person 6", reason: "namesake" },
     { name: "Person 7", reason: "namesake" },
     { name: "Person 8", card: "000000010008", reason: "knownCard" },
+  ]);
+});
+
+test("the report counts the cards, and names what nobody got and the new departments that are open", async () => {
+  await addPeople();
+  const workbook = await exported("miravo");
+  await api.close();
+  api = await serveApi();
+  const titles = "Department,Position,Last name,First name,Middle name,Birthday,Comment,Card";
+  const sheet = [titles, 'Yard,,Reed,Jack,,,,"[](1,2)"', 'Yard,,Reed,Ida,,,,"[](1,2)"'].join("\n");
+  const person = { ...allow, fullName: "Carl", shortName: "", department: { name: "Sales" } };
+  const card = { number: "CC", identifierTypeId: 1, active: 1, colour: "red" };
+  const json = JSON.stringify([{ ...person, salary: 5, nothing: "", identifiers: [card] }]);
+  const reports = [
+    await send("workers/csv", sheet),
+    await send("workers/json", json),
+    await send("miravo/xlsx", workbook, "a.xlsx"),
+    await send("pellion", "No;Card;PIN;Group\n1;3,4;;Yard;;;Boris;", "a.csv"),
+  ];
+  const unread = ["Sex", "Personal number", "State", "Img", "Is Guest"];
+  expect(reports.map(({ data }) => data)).toMatchObject([
+    { cards: 1, columnsLeftOut: ["Department"], openDepartments: [] },
+    { cards: 1, columnsLeftOut: ["salary", "colour"], openDepartments: ["Sales"] },
+    { cards: 3, columnsLeftOut: unread, openDepartments: ["Office"] },
+    { cards: 1, columnsLeftOut: ["Group"], openDepartments: [] },
   ]);
 });
 

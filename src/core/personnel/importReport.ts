@@ -29,6 +29,11 @@ export class ImportReport {
   /** Why the others weren't looked at. */
   error?: string;
 
+  /** Names something once. */
+  tell(list: "columnsLeftOut" | "openDepartments", name: string): void {
+    if (this[list].length < LONGEST_LIST && !this[list].includes(name)) this[list].push(name);
+  }
+
   leaveOut(left: LeftOut): void {
     if (this.leftOut.length < LONGEST_LIST) this.leftOut.push(left);
     else this.more++;

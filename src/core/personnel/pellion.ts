@@ -1,7 +1,7 @@
 import { IdentifierModeFlags } from "../vantelTypes.ts";
 import { emMarineNumber } from "./cardCell.ts";
-import type { Row } from "./sheetReader.ts";
-import { type CardRecord, newCard, type WorkerRecord } from "./workerRecord.ts";
+import { leftOutOf, type ReadSheet } from "./sheetReader.ts";
+import { type CardRecord, type FileRecord, newCard } from "./workerRecord.ts";
 
 /* A sheet of Pellion has a row for each card, and can name the same person in several. */
 
@@ -21,10 +21,14 @@ interface Person {
   comments: string[];
 }
 
+/** They come between the PIN and the name, counted from 0. */
+const UNREAD = [3, 4, 5];
+
 const fixed = { shortName: "", accessTypeSource: "department", isGuest: false, state: 1 };
 
 /** There is no answer when the columns are separated by something else. */
-export function workersOfPellion(workers: readonly Row[][]): WorkerRecord[] | undefined {
+export function workersOfPellion(sheet: ReadSheet): FileRecord[] | undefined {
+  const { workers } = sheet;
   if (workers.length > 0 && workers.every(([row]) => row?.cells.length === 1)) return undefined;
   const { people, leftOut } = peopleOf(workers.map(([row]) => cardOf(row?.cells.map(String) ?? [])));
   return [
@@ -35,6 +39,7 @@ export function workersOfPellion(workers: readonly Row[][]): WorkerRecord[] | un
       identifiers: cards.filter(({ number }) => number !== "").map(identifierOf),
     })),
     ...leftOut.map(({ fullName, number: doubledCard }) => ({ fullName, doubledCard })),
+    ...leftOutOf(sheet, UNREAD),
   ];
 }
 

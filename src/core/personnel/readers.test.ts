@@ -28,7 +28,7 @@ describe("our own sheet", () => {
       "Yard,Guard,Berg,Anna",
     ];
     const [anna, boris, again, ...others] = await read(rows.join("\r\n"));
-    expect(others).toEqual([]);
+    expect(others).toEqual([{ columnLeftOut: "Department" }]);
     expect(anna).toMatchObject({
       fullName: "Berg Anna",
       shortName: "",

@@ -18,7 +18,7 @@ export const readers = {
   miravoXml: (file: Uint8Array) => workersOfMiravo(utf8OrWindows1251(file)),
   miravoXlsx: workersOfMiravoSheet,
   pellion: async (file: Uint8Array) =>
-    workersOfPellion((await parseDataXLSXandCSVtoJSON(utf8OrWindows1251(file), "csv", ";")).workers),
+    workersOfPellion(await parseDataXLSXandCSVtoJSON(utf8OrWindows1251(file), "csv", ";")),
 } satisfies Record<string, (file: Uint8Array) => Read | Promise<Read>>;
 
 export type FileKind = keyof typeof readers;

@@ -34,6 +34,12 @@ export async function parseDataXLSXandCSVtoJSON(
   return { titles, workers };
 }
 
+/** These columns, unless they are empty: nobody gets them, and the report of the import says so. */
+export function leftOutOf({ titles, workers }: ReadSheet, columns: readonly number[]) {
+  const isFilled = (column: number) => workers.flat().some(({ cells }) => cells[column]);
+  return columns.filter(isFilled).map((column) => ({ columnLeftOut: titles[column] || String(column + 1) }));
+}
+
 export function comapareByNameSignature(first: Row | undefined, second: Row | undefined): boolean {
   const signature = ({ cells }: Row) => JSON.stringify(cells.slice(0, SIGNATURE));
   return first !== undefined && second !== undefined && signature(first) === signature(second);

@@ -10,8 +10,8 @@ export interface WorkerRecord extends Partial<NewEmployee> {
   doubledCard?: string;
 }
 
-/** A department can stand by itself: nobody may be in it. */
-export type FileRecord = WorkerRecord | { newDepartment: string };
+/** A department can stand by itself: nobody may be in it. So does the title of a filled column that nobody gets. */
+export type FileRecord = WorkerRecord | { newDepartment: string } | { columnLeftOut: string };
 
 export type CardRecord = NewIdentifier;
 

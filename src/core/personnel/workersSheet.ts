@@ -3,13 +3,14 @@ import type { Cell, Sheet } from "../../utils/workbook.ts";
 import { cardCell, cardNumber } from "./cardCell.ts";
 import { type BadCell, type FileFault, LONGEST_LIST } from "./fileFault.ts";
 import {
+  leftOutOf,
   parseDataXLSXandCSVtoJSON,
   type ReadSheet,
   type Row,
   type Shown,
   titlesOfText,
 } from "./sheetReader.ts";
-import { newCard, type WorkerRecord } from "./workerRecord.ts";
+import { type FileRecord, newCard, type WorkerRecord } from "./workerRecord.ts";
 
 /* The workers sheet: a row for each card of somebody, or one without a card. */
 
@@ -62,16 +63,14 @@ const ourTitles = Object.values(titles);
 const separators = [",", ";"];
 
 /** The people of our own sheet. Their departments stay behind. */
-export async function workersOfSheet(text: string): Promise<WorkerRecord[] | FileFault> {
+export async function workersOfSheet(text: string): Promise<FileRecord[] | FileFault> {
   const separator = separators.find((separator) => isOurs(titlesOfText(text, separator)));
   if (!separator) return { titles: ourTitles };
-  return peopleOf(await parseDataXLSXandCSVtoJSON(text, "csv", separator), (rows, person) => {
-    const { department, position, comment, description, sex, personalNumber, state, imgDist, isGuest } =
-      textsOf(rows[0]);
+  const sheet = await parseDataXLSXandCSVtoJSON(text, "csv", separator);
+  return peopleOf(sheet, ["department"], (rows, person) => {
+    const { position, comment, description, sex, personalNumber, state, imgDist, isGuest } = textsOf(rows[0]);
     return {
       ...person,
-      // Nobody gets it, and the report says so.
-      [titles.department]: department,
       position,
       comment,
       description,
@@ -86,8 +85,9 @@ export async function workersOfSheet(text: string): Promise<WorkerRecord[] | Fil
 }
 
 /** The people of a workbook of Miravo, which has the first eight columns under titles of its own. */
-export async function workersOfMiravoSheet(workbook: Uint8Array): Promise<WorkerRecord[] | FileFault> {
-  return peopleOf(await parseDataXLSXandCSVtoJSON(workbook, "xlsx"), (rows, person) => {
+export async function workersOfMiravoSheet(workbook: Uint8Array): Promise<FileRecord[] | FileFault> {
+  const sheet = await parseDataXLSXandCSVtoJSON(workbook, "xlsx");
+  return peopleOf(sheet, names.slice(names.indexOf("description")), (rows, person) => {
     const { department, position, comment } = textsOf(rows[0]);
     return {
       ...person,
@@ -110,9 +110,11 @@ function isOurs(given: readonly string[]): boolean {
 
 /** Whoever mends a sheet wants to know of all bad cells at once. */
 function peopleOf(
-  { titles: given, workers }: ReadSheet,
+  sheet: ReadSheet,
+  leftOut: readonly (keyof typeof titles)[],
   recordOf: (rows: readonly Row[], person: WorkerRecord) => WorkerRecord,
-): WorkerRecord[] | FileFault {
+): FileRecord[] | FileFault {
+  const { titles: given, workers } = sheet;
   const bad: BadCell[] = [];
   /** Answers what is in a cell, unless it's empty. */
   const read = <Value>(
@@ -142,7 +144,9 @@ function peopleOf(
       }),
     });
   });
-  return bad.length > 0 ? { cells: bad.slice(0, LONGEST_LIST) } : people;
+  if (bad.length > 0) return { cells: bad.slice(0, LONGEST_LIST) };
+  const columns = leftOut.map((name) => names.indexOf(name));
+  return [...people, ...leftOutOf(sheet, columns)];
 }
 
 function textsOf({ cells }: Pick<Row, "cells"> = { cells: [] }) {
