@@ -52,5 +52,6 @@ test.each(["en", "ru"])("the guide names things as the pages do (%s)", (language
   const shown = texts(JSON.parse(readFileSync(`lang/${language}.json`, "utf8")));
   // Long words say where they may be parted.
   const known = new Set(shown.map(([, text]) => text.replaceAll("\u00ad", "")));
-  expect(named.filter((name) => !known.has(name))).toEqual([]);
+  // The buttons for files name their format, too.
+  expect(named.filter((name) => !known.has(name.replace(/ CSV$/, "")))).toEqual([]);
 });

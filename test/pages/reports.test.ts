@@ -237,7 +237,7 @@ test("kinds of lines, lunch, zones and rates are on offer where they make sense"
 
   const answer = (question: string, yesOrNo: string) =>
     page.getByRole("radiogroup", { name: question }).getByLabel(yesOrNo);
-  const [zones, lunch] = ["Count the time in zones only", "Deduct lunch"];
+  const [zones, lunch] = ["Count the time in work zones only", "Deduct lunch"];
   const zoneRates = tariff.locator("option[value='3']");
   expect(await zoneRates.isDisabled()).toBe(true);
   await answer(zones, "Yes").check();
@@ -296,7 +296,7 @@ test("each question of the filter asks for what it says", async () => {
   expect(await change(answer("Show deleted employees", "Yes"))).toEqual({ includeDelPersons: true });
   expect(await change(answer("Deduct lunch", "Yes"))).toEqual({ lunchTime: true });
   expect(await change(answer("Deduct lunch", "No"))).toEqual({ lunchTime: false });
-  expect(await change(answer("Count the time in zones only", "Yes"))).toEqual({ zone: true });
+  expect(await change(answer("Count the time in work zones only", "Yes"))).toEqual({ zone: true });
   const setRate = async () => {
     await tariff.selectOption("1");
     await page.getByLabel("General hourly rate").fill("19.99");
