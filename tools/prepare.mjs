@@ -23,6 +23,7 @@ const sources = [
   "src",
   "web",
   "desktop",
+  "lang/ru.json",
   "package-lock.json",
   "tsconfig.json",
   "tsconfig.build.json",
