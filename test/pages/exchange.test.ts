@@ -75,7 +75,7 @@ async function importSheets(page: Page) {
   expect(await result.locator("dl").innerText()).toMatch(/31\.02\.1980\s+Row 3, Card\s+171,52719/);
   await result.locator(".dialog-foot button").click();
 
-  const rows = [";;Ode;Eva;;28.02.1980;;[](171,52719)", ";;Ode;Ben;;;;[](171,52719)", ";;Ode;Eva;;;;"];
+  const rows = ["Yard;;Ode;Eva;;28.02.1980;;[](171,52719)", ";;Ode;Ben;;;;[](171,52719)", ";;Ode;Eva;;;;"];
   await field.setInputFiles(csv("second.csv", ...rows));
   await result.getByText("second.csv").waitFor();
   return result;
@@ -84,9 +84,17 @@ async function importSheets(page: Page) {
 test("people of a file come in beside the others, and whoever doesn't is listed", async () => {
   page = await pages.open(PAGE, { login: root });
   const result = await importSheets(page);
-  expect(await result.innerText()).toMatch(/added: 2\s+People left out: 1/);
+  expect(await result.innerText()).toMatch(
+    /added: 2\s+People left out: 1\s+Cards added: 1\s+Columns left out: Department/,
+  );
   expect(await result.locator("dt").allInnerTexts()).toEqual(["Ode Ben, 171,52719", "Ode Eva"]);
   expect(await people()).toEqual(expect.arrayContaining(["Ode Ben", "Ode Eva"]));
+  await result.locator(".dialog-foot button").click();
+
+  const group = Buffer.from('<Export><Base><Group Name="Yard"/></Base></Export>');
+  const departments = { name: "yard.xml", mimeType: "text/xml", buffer: group };
+  await page.locator(".j-miravo .j-import input").setInputFiles(departments);
+  await result.getByText("may pass everywhere until you set their access: Yard").waitFor();
   await result.locator(".dialog-foot button").click();
 
   const other = { ...csv("other.csv"), buffer: Buffer.from("Name;Card") };
