@@ -7,10 +7,11 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 
 const folder = mkdtempSync(join(tmpdir(), "tessaro-install-"));
@@ -78,6 +79,31 @@ test("two commands that are given at once install side by side, and the packages
   install("server", { MEANWHILE: other });
   expect(existsSync(join(folder, "node_modules/of-the-first"))).toBe(true);
   expect(leftovers()).toEqual([]);
+});
+
+test("builds for the sources as they are, whatever their times, and after a build that was broken off", () => {
+  const write = (name: string, content = "") => {
+    const path = join(folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+    // Files of another version bring their own times along.
+    utimesSync(path, 0, 0);
+  };
+  const others = ["web/index.ts", "desktop/build.mjs", "lang/ru.json", "vite.config.ts"];
+  for (const name of [...others, "package-lock.json", "tsconfig.json", "tsconfig.build.json"]) write(name);
+  const build = (source: string, compiler = "mkdir -p build") => {
+    write("src/app.ts", source);
+    writeFileSync(join(programs, "npx"), `#!/bin/sh\necho built >> ${calls}\n${compiler}\n`, { mode: 0o755 });
+    rmSync(calls, { force: true });
+    run('import("./tools/prepare.mjs").then(({ build }) => build())');
+    return existsSync(calls);
+  };
+  expect(build("first")).toBe(true);
+  expect(build("first")).toBe(false);
+  expect(build("second")).toBe(true);
+  expect(build("third", "exit 1")).toBe(true);
+  expect(build("second")).toBe(true);
+  expect(build("second")).toBe(false);
 });
 
 test.each(["v20.18.3", "v21.7.0", "v22.11.0"])(
