@@ -1,7 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { type Controller, startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
+import { openModels } from "../src/models/database/open.ts";
 import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { DatabaseLine } from "./support/databaseLine.ts";
@@ -174,6 +175,34 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
     }
   });
 
+  test("takes no test of a fire input for a fire once its door is switched on, but what begins after that", async ({
+    onTestFinished,
+  }) => {
+    const { site, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    const gate = site.controller(2);
+    let root = await logIn();
+    const switchGate = async (state: 0 | 1) =>
+      expect(await root.send("PUT", `/controller/${ids.get(2)}/state/${state}`)).toMatchObject({
+        status: 200,
+      });
+    for (const isKilled of [false, true]) {
+      await switchGate(0);
+      earlier(10_000, () => gate.fire(true));
+      earlier(5000, () => gate.fire(false));
+      await switchGate(1);
+      if (isKilled) {
+        await restart();
+        root = await logIn();
+      }
+      await listen(root, gate, ids.get(2));
+      expect(await root.get("/mode")).toMatchObject(left(0));
+    }
+    await switchGate(0);
+    await switchGate(1);
+    gate.fire(true);
+    await evacuated(2, 3, 5);
+  });
+
   test("in a fire remembers doors that are deleted with their line and added again", async ({
     onTestFinished,
   }) => {
@@ -232,6 +261,30 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   });
 });
 
+test("the update of a version that has forgotten an evacuation opens no door", async () => {
+  const site = await startSite();
+  const { engine, drop } = await emptyDatabase("sqlite");
+  await storeDevices(engine, site);
+  const models = await openModels(engine);
+  const doors = site.controllers.map(({ serial }) => ({ door: `serial ${serial}`, isOver: false }));
+  await models.Evacuation.table.insertAll(doors);
+  await models.Version.table.update({ version: "v_2_6" }, {});
+  await models.connection.close();
+  const server = await TestServer.start({ engine });
+  onTestFinished(async () => {
+    await server.remove();
+    await site.stop();
+    await drop();
+  });
+  const root = await server.asRoot();
+  const told = { body: { data: { mode: "NORMAL", stillEvacuated: 0 } } };
+  await within(20_000, async () => {
+    expect(await statuses(root)).toEqual(Array(4).fill("ONLINE"));
+    expect(await root.get("/mode")).toMatchObject(told);
+  });
+  expect(site.controllers.flatMap((door) => door.events())).toEqual([]);
+});
+
 describe.concurrent("a fire reaches every door", () => {
   test.for([
     ["without PostgreSQL", () => postgresThatIs("away")],
@@ -277,12 +330,14 @@ describe.concurrent("a fire reaches every door", () => {
 /** So many milliseconds the doors are behind. */
 let past = 0;
 
-/** By the record of the door its fire input has closed three minutes ago. */
-function closeEarlier(door: Controller): void {
-  past = 180_000;
-  door.fire(true);
+/** By the records of the doors it has happened so many milliseconds ago. */
+function earlier(ms: number, happen: () => void): void {
+  past = ms;
+  happen();
   past = 0;
 }
+
+const closeEarlier = (door: Controller) => earlier(180_000, () => door.fire(true));
 
 /** Ends when the server has looked through the journal of a door three times. */
 async function listen(browser: Browser, door: Controller, id?: number): Promise<void> {

@@ -109,7 +109,7 @@ export class ConvertorClass {
     this.props = new ConverterProps(props);
     this.controllersManager = new ControllerManager(this.props.id, this.services);
     this.deviceMismatch = null;
-    this.reconnection.succeed();
+    this.reconnection.retryNow();
     this.disposed = false;
     const interval = Number.parseInt(process.env.CONVERTER_POLLING_INERVAL ?? "", 10);
     this.handlerTimer = setInterval(() => void this.procHandler(), interval || DEF_POLLING_INTERVAL);

@@ -93,10 +93,8 @@ export class Controller {
   fireOnPending = true;
   /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
-  /** The last command into evacuation has only opened its door, which locks again by itself. */
-  isHeldOpen = false;
-  /** How many commands have opened it since it was first held open. */
-  heldTimes = 0;
+  /** It has taken no command into evacuation since then. Its door is opened again and again, and locks by itself. */
+  heldSince: number | undefined;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;
   knownFires = new KnownFires();
@@ -302,18 +300,20 @@ export class Controller {
       if (saved.data !== ControllerStates.ACTIVE) this.setDisactiverState();
       else {
         if (this.status === ControllerConnSt.DISACTIVE) this.status = ControllerConnSt.OFFLINE;
-        if (!wasOn) this.forgetOldFires();
+        if (!wasOn) await this.forgetOldFires();
       }
     }
     return new BasicResponse(saved.status, saved.message);
   }
 
   /** Somebody has switched it on, or put it into the system. What happened before is no alarm any more. */
-  forgetOldFires(): void {
+  async forgetOldFires(): Promise<void> {
     this.knownFires = new KnownFires();
     this.knownFires.forgottenAt = performance.now();
     const { FireReport } = this.services.models;
-    log.watch("FORGET_OLD_FIRES", FireReport.table.delete({ controllerId: this.props.id }));
+    await FireReport.table
+      .delete({ controllerId: this.props.id })
+      .catch((error) => log.fault("FORGET_OLD_FIRES", error));
   }
 
   /** One missed poll, or with `force` the loss of the line. */

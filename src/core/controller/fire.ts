@@ -17,9 +17,6 @@ const FIRE_CMD_REPEAT_MS = 7200;
 /** A lock opens for so many seconds, unless its controller has told. */
 const USUAL_OPENING = 3;
 
-/** After so many door commands one that refuses the command into evacuation gets that again. */
-const HELD_TIMES = 5;
-
 /** The controller type that is put into evacuation through a byte of its memory. */
 const VANTEL_NET_TYPE = 0x27;
 
@@ -36,11 +33,11 @@ export function getFireCommandKind(controller: Controller): FireCommandKind {
  * of a fire it has to acknowledge the command, whatever it has reported before.
  */
 export function isFireCommandDue(controller: Controller, isFire: boolean): boolean {
-  const { fireOffPending, fireOnPending, fireState, isHeldOpen, lastFireCmdStamp } = controller;
+  const { fireOffPending, fireOnPending, fireState, heldSince, lastFireCmdStamp } = controller;
   const isPast = (ms: number) => timeDiff(Date.now(), lastFireCmdStamp, ms);
   // The end is for this controller alone.
   if (!isFire) return fireOffPending && isFound(controller) && isPast(FIRE_CMD_REPEAT_MS);
-  if (isHeldOpen) return isPast(holdingTime(controller));
+  if (heldSince !== undefined) return isPast(holdingTime(controller));
   return (fireOnPending || fireState !== 1) && isPast(FIRE_CMD_REPEAT_MS);
 }
 
@@ -52,7 +49,7 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
       const isOn = Boolean(props.modes.fire);
       if (!isFireCommandDue(controller, isOn)) return ok("Fire mode sync: nothing to send");
       // It may be about another fire, or another place on the bus.
-      if (controller.lastFireCmdStamp === 0) controller.isHeldOpen = false;
+      if (controller.lastFireCmdStamp === 0) controller.heldSince = undefined;
       controller.lastFireCmdStamp = Date.now();
       // It can be in evacuation although no answer comes.
       if (isOn) {
@@ -121,12 +118,13 @@ async function evacuateAddress(controller: Controller, bus: Bus): Promise<BasicR
  * devices have just changed places.
  */
 async function evacuate(controller: Controller, expected: FireCommandKind, bus: Bus): Promise<BasicResponse> {
-  // A single refusal can be a false one, and a door that is only held open locks when its line breaks.
-  const isHeld = controller.isHeldOpen && ++controller.heldTimes % HELD_TIMES !== 0;
+  const { heldSince } = controller;
+  // A refusal can be a false one, and a door that is only held open locks when its line breaks.
+  const isHeld = heldSince !== undefined && !timeDiff(Date.now(), heldSince, FIRE_CMD_REPEAT_MS);
   const kind = isHeld ? "DOOR" : expected;
   const sent = await command(kind, controller.lastAddress, bus, true);
   const isOtherKind = kind !== "DOOR" && isRefused(sent);
-  controller.isHeldOpen = kind === "DOOR" || isOtherKind;
+  if (!isHeld) controller.heldSince = kind === "DOOR" || isOtherKind ? Date.now() : undefined;
   return isOtherKind ? command("DOOR", controller.lastAddress, bus, true) : sent;
 }
 

@@ -11,6 +11,9 @@ const FIRE_EVENT_MAX_AGE_MS = 60_000;
 /** A controller that has restarted tells within so many milliseconds that its fire input is still closed. */
 const SENSING_MS = 10_000;
 
+/** In milliseconds. Records and clocks count whole seconds. */
+const ROUNDING_MS = 2000;
+
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
 const FIRE_EVENT_REASON = [
   "Off by command",
@@ -156,7 +159,7 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   if (!fire) return;
   // Of an older one the next records may tell the end.
   const isOld = fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS;
-  if (isOld || isFromBeforeLastEnd(controller, fire)) knownFires.late ??= fire;
+  if (isOld || isEndedWithIt(controller, fire)) knownFires.late ??= fire;
   else raise(controller, fire);
 }
 
@@ -170,8 +173,7 @@ function newFire(controller: Controller, event: FireEvent): HeardFire | undefine
   const { reason, reasonName } = reasonOf(event);
   const { addrInBank, time } = event;
   if (!isOfInput(reason) || !time || isSensing(controller, time)) return undefined;
-  // By the clock that makes it younger: no present fire must be taken for a former one.
-  if (ageOf(controller, event) >= performance.now() - knownFires.forgottenAt) return undefined;
+  if (isOfPast(controller, time)) return undefined;
   const isOddlyTimed = !isFresh(controller, event);
   const isNext = knownFires.areComplete && !journal.isDoubtful;
   if (isOddlyTimed && !isNext && !knownFires.wasFree) return undefined;
@@ -195,21 +197,46 @@ function isFresh(controller: Controller, event: FireEvent): boolean {
 /** By the server's clock or by the controller's own. Once one of them was set, they differ until the next visits. */
 function ageOf(controller: Controller, { time }: FireEvent): number {
   if (!time) return Number.NaN;
-  const age = Date.now() + (controller.props.utcTimeZone.GMTOffset ?? 0) - time;
+  const age = serverAgeOf(controller, time);
   const ownAge = ownAgeOf(controller, time) ?? age;
   return Math.abs(ownAge) < Math.abs(age) ? ownAge : age;
 }
 
-function ownAgeOf({ time: clock }: Controller, time: number): number | undefined {
-  return clock?.readAt === undefined ? undefined : clock.stamp + performance.now() - clock.readAt - time;
+function serverAgeOf({ props }: Controller, time: number): number {
+  return Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time;
 }
 
-/** Whoever has ended the last fire has ended this one, too, if it is over. */
-function isFromBeforeLastEnd(controller: Controller, { time }: HeardFire): boolean {
-  const { endedAt } = controller.services.models.Evacuation;
+/** Records have no year, and a clock that has begun anew has a wrong one. */
+function ownAgeOf({ time: clock }: Controller, time: number): number | undefined {
+  if (clock?.readAt === undefined) return undefined;
+  const shown = (clock.iso && doorTimeOf({ time: clock.iso })) ?? clock.stamp;
+  return shown + performance.now() - clock.readAt - time;
+}
+
+/**
+ * Whether it began before somebody has switched the controller on, or put it into the system. Its clock can have been set
+ * since it was read, and in doubt it is a fire.
+ */
+function isOfPast(controller: Controller, time: number): boolean {
+  const { areHeard, forgottenAt } = controller.knownFires;
+  if (areHeard || forgottenAt === undefined) return false;
+  const isSince = (moment: number, age: number) =>
+    age >= -ROUNDING_MS && age <= performance.now() - moment + ROUNDING_MS;
+  const age = serverAgeOf(controller, time);
+  const isNew =
+    isSince(forgottenAt, ownAgeOf(controller, time) ?? age) ||
+    isSince(controller.time?.readAt ?? forgottenAt, age);
+  return !isNew;
+}
+
+/** Whoever has ended the last fire, or switched the controller on since, has ended this one, too, if it is over. */
+function isEndedWithIt(controller: Controller, { time }: HeardFire): boolean {
+  const { endedAt = Number.NEGATIVE_INFINITY } = controller.services.models.Evacuation;
+  const { areHeard, forgottenAt = performance.now() } = controller.knownFires;
+  const since = areHeard ? endedAt : Math.max(endedAt, forgottenAt);
   // The controller's clock is the one that nobody has set since, if its line was away.
   const age = ownAgeOf(controller, time) ?? ageOf(controller, { time });
-  return endedAt !== undefined && age >= performance.now() - endedAt;
+  return age >= performance.now() - since;
 }
 
 /** A controller that has restarted is out of evacuation, whatever it was told before, and its door is locked. */

@@ -94,7 +94,7 @@ function dateRecords(controller: Controller, records: readonly JournalRecord[]) 
  * The second of a record on the door's clock. A card number has none. A record has no year, so that it is of the latest one
  * that it can be of: neither clock may decide, since each can still be in the month or the year before.
  */
-export function doorTimeOf({ time }: JournalRecord): number | undefined {
+export function doorTimeOf({ time }: Pick<JournalRecord, "time">): number | undefined {
   if (!time) return undefined;
   const { month, day, hours, minutes, seconds } = time;
   const latestYear = new Date(Date.now() + EVENT_FUTURE_TOLERANCE_MS).getUTCFullYear();

@@ -14,8 +14,11 @@ export class KnownFires {
   wasClosed = false;
   /** When the controller restarted, by its own clock, if we knew that its fire input was closed. Then it tells so once more. */
   restartedAt: number | undefined;
-  /** When somebody has switched the controller on, or put it into the system. What began before is no alarm. */
-  forgottenAt = Number.NEGATIVE_INFINITY;
+  /**
+   * When somebody has switched the controller on, or put it into the system, by the clock that nobody sets. What began before
+   * is no alarm. After a restart of the server we don't know.
+   */
+  forgottenAt: number | undefined;
 
   constructor(
     /** The last word on fires that our tables have. None of a new controller, until we have looked through its past. */

@@ -176,7 +176,7 @@ export class ControllerManager {
     const info = known.find((one) => one.info.flags)?.info;
     const controller = this.put(row, address, states.get(row.id), info);
     if (isTaken) controller.loseAddress();
-    controller.forgetOldFires();
+    await controller.forgetOldFires();
   }
 
   private async listStrangers(strangers: readonly Stranger[]): Promise<void> {

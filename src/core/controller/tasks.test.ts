@@ -90,6 +90,16 @@ describe("fire mode", () => {
     expect(await sentAfter(1500, controller, line)).toEqual(["0100"]);
   });
 
+  test("a door that refuses evacuation is held open, and now and then gets the command again", async () => {
+    const controller = controllerOf("W-2T Net");
+    const line = lineAnswering("00", DONE);
+    await controller.props.updateModes({ fireMode: true });
+    expect(await sentAfter(0, controller, line)).toEqual(["01010101", "0100"]);
+    for (let held = 1; held <= 4; held++) expect(await sentAfter(1500, controller, line)).toEqual(["0100"]);
+    expect(await sentAfter(1500, controller, line)).toEqual(["01010101"]);
+    expect(await sentAfter(1500, controller, line)).toEqual([]);
+  });
+
   test("a refused command is repeated after its time, and shown as an error", async () => {
     const controller = controllerOf("Vantel Net");
     const line = lineAnswering("00", DONE);
@@ -114,6 +124,7 @@ describe("fire mode", () => {
   ])("a controller that is %s", async (_, flags, age, fireState, alarm) => {
     const controller = controllerOf("W-2T Net");
     await vi.waitFor(() => expect(controller.props.utcTimeZone.GMTOffset).toBe(3 * HOUR));
+    controller.knownFires.areComplete = true;
     const alarms: string[] = [];
     const { eventTransmiter } = controller.services.accessGate;
     eventTransmiter.on("AGW_FIRE_ALARM", ({ reasonName }) => alarms.push(reasonName));

@@ -43,10 +43,8 @@ export async function keepLineClosed(converter: ConvertorClass, client: VantelCl
 function followState(converter: ConvertorClass, state: ConverterStatus): void {
   const before = converter.status;
   converter.status = state;
-  if (state === "CONNECTED") {
-    converter.reconnection.awaitingDevice = false;
-    log.report(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, state));
-  } else if (expectedBefore[state]?.includes(before) === false)
+  if (state === "CONNECTED") log.report(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, state));
+  else if (expectedBefore[state]?.includes(before) === false)
     log.journal(SUB_MODULE, "CONVERTER_CHANGE_STATE", stateText(converter, state));
 }
 

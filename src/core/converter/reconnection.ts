@@ -22,7 +22,7 @@ export class Reconnection {
   awaitingDevice = false;
   /** Doors behind the line have to hear of a fire, or of its end. */
   isPressing = false;
-  /** When the first of the attempts failed that have failed in a row. */
+  /** When the first of the attempts failed that have failed in a row, or were hung up on at once. */
   private failingSince: number | undefined;
   /** The line has just been lost, and the first attempt to open it again hasn't begun. */
   private isLost = false;
@@ -30,10 +30,14 @@ export class Reconnection {
   private start = { begin: 0, ms: 0 };
 
   get isQuick(): boolean {
-    const { exchangeErrorCount, failingSince, start } = this;
-    if (this.isPressing || !timeDiff(Date.now(), start.begin, start.ms)) return true;
-    if (failingSince !== undefined) return !timeDiff(Date.now(), failingSince, LONGEST_START);
-    return exchangeErrorCount > 0 && exchangeErrorCount <= DEF_EXCHANGE_ERROR_FAST_RETRY_QTY;
+    const { exchangeErrorCount, failingSince = 0, start } = this;
+    const isWithin = (ms: number, begin: number) => !timeDiff(Date.now(), begin, ms);
+    return (
+      this.isPressing ||
+      isWithin(start.ms, start.begin) ||
+      isWithin(LONGEST_START, failingSince) ||
+      (exchangeErrorCount > 0 && exchangeErrorCount <= DEF_EXCHANGE_ERROR_FAST_RETRY_QTY)
+    );
   }
 
   /** Also after the server's clock was set back. */
@@ -49,29 +53,25 @@ export class Reconnection {
     this.isLost = false;
   }
 
-  succeed(): void {
-    this.failingSince = undefined;
-    this.awaitingDevice = false;
-  }
-
   /** A connection has ended. One on which the converter has answered comes back soon, most of the time. */
   lose(hasAnswered: boolean): void {
     const isHungUp = !hasAnswered && !timeDiff(Date.now(), this.lastReconnectTimeStamp, HANG_UP);
     this.failingSince = isHungUp ? (this.failingSince ?? Date.now()) : undefined;
     this.exchangeErrorCount = hasAnswered ? 0 : this.exchangeErrorCount + 1;
-    if (!hasAnswered) return;
-    if (!this.isDue) this.lastReconnectTimeStamp = Date.now();
-    this.isLost = true;
+    this.isLost = hasAnswered;
+    this.awaitingDevice = false;
   }
 
+  /** The line couldn't be opened. */
   fail(isDeviceGone: boolean): void {
     this.awaitingDevice = isDeviceGone;
     this.failingSince = isDeviceGone ? undefined : (this.failingSince ?? Date.now());
-    if (isDeviceGone) this.exchangeErrorCount = 0;
+    this.exchangeErrorCount = 0;
   }
 
   retryNow(): void {
-    this.succeed();
+    this.awaitingDevice = false;
+    this.failingSince = undefined;
     this.exchangeErrorCount = 0;
     this.lastReconnectTimeStamp = 0;
   }
