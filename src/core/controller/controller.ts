@@ -93,7 +93,7 @@ export class Controller {
   fireOnPending = true;
   /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
-  /** It has taken no command into evacuation since then. Its door is opened again and again, and locks by itself. */
+  /** When it has refused evacuation, or had none to offer. Since then its door is only opened, and locks again by itself. */
   heldSince: number | undefined;
   /** How many commands in a row it hasn't answered. */
   missedFireCmds = 0;

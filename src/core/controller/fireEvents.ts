@@ -159,7 +159,7 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   if (!fire) return;
   // Of an older one the next records may tell the end.
   const isOld = fire.isOddlyTimed || ageOf(controller, event) > FIRE_EVENT_MAX_AGE_MS;
-  if (isOld || isEndedWithIt(controller, fire)) knownFires.late ??= fire;
+  if (isOld || mayBeOver(controller, fire)) knownFires.late ??= fire;
   else raise(controller, fire);
 }
 
@@ -214,8 +214,8 @@ function ownAgeOf({ time: clock }: Controller, time: number): number | undefined
 }
 
 /**
- * Whether it began before somebody has switched the controller on, or put it into the system. Its clock can have been set
- * since it was read, and in doubt it is a fire.
+ * Whether it began before somebody has switched the controller on, or put it into the system. Only what it has written since
+ * its clock was read can be of another clock, and in doubt it is a fire.
  */
 function isOfPast(controller: Controller, time: number): boolean {
   const { areHeard, forgottenAt } = controller.knownFires;
@@ -223,17 +223,16 @@ function isOfPast(controller: Controller, time: number): boolean {
   const isSince = (moment: number, age: number) =>
     age >= -ROUNDING_MS && age <= performance.now() - moment + ROUNDING_MS;
   const age = serverAgeOf(controller, time);
-  const isNew =
-    isSince(forgottenAt, ownAgeOf(controller, time) ?? age) ||
-    isSince(controller.time?.readAt ?? forgottenAt, age);
-  return !isNew;
+  const ownAge = ownAgeOf(controller, time) ?? age;
+  return !isSince(forgottenAt, ownAge) && !isSince(controller.time?.readAt ?? forgottenAt, age);
 }
 
 /** Whoever has ended the last fire, or switched the controller on since, has ended this one, too, if it is over. */
-function isEndedWithIt(controller: Controller, { time }: HeardFire): boolean {
+function mayBeOver(controller: Controller, { time }: HeardFire): boolean {
   const { endedAt = Number.NEGATIVE_INFINITY } = controller.services.models.Evacuation;
+  // After a restart of the server that can have been at any time.
   const { areHeard, forgottenAt = performance.now() } = controller.knownFires;
-  const since = areHeard ? endedAt : Math.max(endedAt, forgottenAt);
+  const since = areHeard ? endedAt : Math.max(endedAt, forgottenAt - ROUNDING_MS);
   // The controller's clock is the one that nobody has set since, if its line was away.
   const age = ownAgeOf(controller, time) ?? ageOf(controller, { time });
   return age >= performance.now() - since;

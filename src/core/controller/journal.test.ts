@@ -493,6 +493,7 @@ onBothEngines((database) => {
         await controller.switchState(0);
         await controller.switchState(1);
         door.fire(true);
+        door.fire(false);
         expect(await visit()).toBe(1);
       });
 

@@ -14,10 +14,7 @@ export class KnownFires {
   wasClosed = false;
   /** When the controller restarted, by its own clock, if we knew that its fire input was closed. Then it tells so once more. */
   restartedAt: number | undefined;
-  /**
-   * When somebody has switched the controller on, or put it into the system, by the clock that nobody sets. What began before
-   * is no alarm. After a restart of the server we don't know.
-   */
+  /** When somebody has switched the controller on, or put it into the system. The next start of the server doesn't know it. */
   forgottenAt: number | undefined;
 
   constructor(
