@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { type Controller, startSite } from "../simulator/index.ts";
+import { describe, expect, test, vi } from "vitest";
+import { type Controller, type Site, startSite } from "../simulator/index.ts";
 import type { Engine } from "../src/models/database/connection.ts";
 import { openModels } from "../src/models/database/open.ts";
 import { sqlite3 } from "../src/utils/sqlite3.ts";
@@ -13,6 +13,8 @@ const DOOR = 2;
 
 /** It locks by itself a few seconds after each command. */
 const WITHOUT_FIRE_MODE = 4;
+
+type OnTestFinished = (finish: () => Promise<void>) => void;
 
 /** A database that leaves the server alone, and comes back when the returned function is called. */
 interface Outage {
@@ -56,18 +58,28 @@ async function busySqlite(): Promise<Outage> {
   };
 }
 
+/** Starts a server for the doors of a site. All three end with the test. */
+async function serve(
+  site: Site,
+  { engine, drop }: Pick<Outage, "engine" | "drop">,
+  onTestFinished: OnTestFinished,
+): Promise<TestServer> {
+  const server = await TestServer.start({ engine });
+  onTestFinished(async () => {
+    await server.remove();
+    await site.stop();
+    await drop();
+  });
+  return server;
+}
+
 describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   /** Three of the four doors stay in evacuation until they are told of its end. */
-  async function prepare(onTestFinished: (finish: () => Promise<void>) => void) {
+  async function prepare(onTestFinished: OnTestFinished) {
     const site = await startSite({ now: () => Date.now() - past });
     const { engine, drop } = await emptyDatabase("sqlite");
     const ids = await storeDevices(engine, site);
-    const server = await TestServer.start({ engine });
-    onTestFinished(async () => {
-      await server.remove();
-      await site.stop();
-      await drop();
-    });
+    const server = await serve(site, { engine, drop }, onTestFinished);
     const evacuated = (...addresses: number[]) =>
       within(20_000, () => {
         const open = site.controllers.filter(({ status }) => status.evacuation);
@@ -261,7 +273,7 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
   });
 });
 
-test("the update of a version that has forgotten an evacuation opens no door", async () => {
+test("the update of a version that has forgotten an evacuation opens no door", async ({ onTestFinished }) => {
   const site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   await storeDevices(engine, site);
@@ -270,12 +282,7 @@ test("the update of a version that has forgotten an evacuation opens no door", a
   await models.Evacuation.table.insertAll(doors);
   await models.Version.table.update({ version: "v_2_6" }, {});
   await models.connection.close();
-  const server = await TestServer.start({ engine });
-  onTestFinished(async () => {
-    await server.remove();
-    await site.stop();
-    await drop();
-  });
+  const server = await serve(site, { engine, drop }, onTestFinished);
   const root = await server.asRoot();
   const told = { body: { data: { mode: "NORMAL", stillEvacuated: 0 } } };
   await within(20_000, async () => {
@@ -294,12 +301,7 @@ describe.concurrent("a fire reaches every door", () => {
     const site = await startSite();
     const { engine, begin, drop } = await prepare();
     const ids = await storeDevices(engine, site);
-    const server = await TestServer.start({ engine });
-    onTestFinished(async () => {
-      await server.remove();
-      await site.stop();
-      await drop();
-    });
+    const server = await serve(site, { engine, drop }, onTestFinished);
     const root = await server.asRoot();
     await within(20_000, async () => expect(await statuses(root)).toEqual(Array(4).fill("ONLINE")));
 

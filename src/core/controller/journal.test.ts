@@ -462,56 +462,60 @@ onBothEngines((database) => {
       expect(await tellLater(`${on} at 11`)).toBe(0);
     });
 
-    describe.each([0, 8, 30, -30])("at a door whose clock is %i s ahead", (ahead) => {
-      beforeEach(async () => {
+    function pass(seconds: number): void {
+      vi.spyOn(Date, "now").mockReturnValue(Date.now() + seconds * 1000);
+      vi.spyOn(performance, "now").mockReturnValue(performance.now() + seconds * 1000);
+    }
+
+    /** A second later. Answers how many alarms there have been. */
+    async function visit(): Promise<number> {
+      pass(1);
+      await syncGenericInfoTask(controller, bus, false);
+      await read();
+      return alarms.length;
+    }
+
+    test.each([0, 8, 30, -30])(
+      "is one that has begun since the controller was switched on, with a clock that is %i s ahead",
+      async (ahead) => {
+        const door = site.controller(DOOR);
         await read();
         await controller.props.timeZoneCheck();
         await writeCurrentTime(DOOR, bus.header, now + ahead * 1000, bus.line);
         await controller.switchState(0);
-      });
-
-      const pass = (seconds: number) => {
-        vi.spyOn(Date, "now").mockReturnValue(Date.now() + seconds * 1000);
-        vi.spyOn(performance, "now").mockReturnValue(performance.now() + seconds * 1000);
-      };
-
-      async function visit(): Promise<number> {
-        pass(1);
-        await syncGenericInfoTask(controller, bus, false);
-        await read();
-        return alarms.length;
-      }
-
-      test("raises no alarm if it was a test before that was switched on, and one if it has begun since", async () => {
-        const door = site.controller(DOOR);
         door.fire(true);
         pass(5);
         door.fire(false);
         pass(3);
         await controller.switchState(1);
-        expect(await visit()).toBe(0);
+        expect(await visit(), "a test").toBe(0);
+
         await controller.switchState(0);
+        await writeCurrentTime(DOOR, bus.header, Date.now() + ahead * 1000, bus.line);
+        door.fire(true);
+        pass(15);
+        await controller.switchState(1);
+        expect([await visit(), await visit(), controller.fireState], "an open wire").toEqual([0, 0, 1]);
+
+        door.fire(false);
+        await controller.switchState(0);
+        await writeCurrentTime(DOOR, bus.header, Date.now() + ahead * 1000, bus.line);
         await controller.switchState(1);
         door.fire(true);
         door.fire(false);
-        expect(await visit()).toBe(1);
-      });
+        expect(await visit(), "a fire in the same second").toBe(1);
+      },
+    );
 
-      test("is none if its input isn't wired, and has been closed since before", async () => {
-        site.controller(DOOR).fire(true);
-        pass(15);
-        await controller.switchState(1);
-        expect([await visit(), await visit(), controller.fireState]).toEqual([0, 0, 1]);
-      });
-
-      test("is heard if it has begun since that was switched on, and its clock has begun anew", async () => {
-        await controller.switchState(1);
-        pass(5);
-        site.controller(DOOR).memory(0xd0, 0).set([0, 0, 0, 6, 1, 1, 0]);
-        site.controller(DOOR).restart();
-        site.controller(DOOR).fire(true);
-        expect(await visit()).toBe(1);
-      });
+    test("is heard at a door that was switched on and has lost its power and its clock since", async () => {
+      await read();
+      await controller.switchState(0);
+      await controller.switchState(1);
+      pass(5);
+      site.controller(DOOR).memory(0xd0, 0).set([0, 0, 0, 6, 1, 1, 0]);
+      site.controller(DOOR).restart();
+      site.controller(DOOR).fire(true);
+      expect(await visit()).toBe(1);
     });
 
     test("that is over before the server has heard of the door since it was switched on raises no alarm", async () => {
