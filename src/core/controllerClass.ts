@@ -13,7 +13,15 @@ export {
 export { invokeSmartSyncIdentifiers, smartSyncIdentifiersThread } from "./controller/changedCards.ts";
 export { clearAllResourceThread } from "./controller/clearing.ts";
 export { Controller } from "./controller/controller.ts";
-export { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./controller/door.ts";
+export {
+  getLockParams,
+  hasLockTimes,
+  hasModes,
+  setDoorState,
+  setLockParams,
+  setMode,
+  switchModes,
+} from "./controller/door.ts";
 export {
   controllerEventDedupKey,
   eventDedupTimeTolerance,

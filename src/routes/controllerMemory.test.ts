@@ -45,7 +45,7 @@ test.each([
   [failure("ERROR_BUSY", "busy", { busy: true }), 500, "CONTROLLER_BUSY_ERROR"],
   [failure("ERROR_BUSY", "no line"), 500, "CONTROLLER_OFFLINE_ERROR"],
   [failure("ERROR_NOT_READY", "no flags"), 500, "CONTROLLER_OFFLINE_ERROR"],
-  [failure("ERROR_ACCESS_DENIED", "fire"), 423, "FIRE_MODE_CONTROL_LOCKED"],
+  [failure("ERROR_ACCESS_DENIED", "fire", { fireLock: true }), 423, "FIRE_MODE_CONTROL_LOCKED"],
   [failure("ERROR_INVALID_ACCESS", "off"), 500, "CONTROLLER_ERROR_INVALID_DATA"],
   [ok("queued"), 200, "CLEAR_CONTROLLER_OK"],
 ])("a clear that ends with %o is answered %i %s", async (result, status, messageCode) => {

@@ -2,7 +2,7 @@ import type { Request } from "express";
 import type { ImportOptions } from "../core/controllerClass.ts";
 import { SystemMessage } from "../core/systemLogMessage.ts";
 import { isOk } from "../utils/response.ts";
-import { carrierOf, controllerIdOf } from "./devices/onController.ts";
+import { carrierOf, controllerIdOf, lockedByEvacuation } from "./devices/onController.ts";
 import { type Answer, answerTo, labelled, reasonOf, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
@@ -45,6 +45,8 @@ async function queueControllerMemoryMaintenance(
     const { message: text } = SystemMessage.CLEAR_CONTROLLER_START_OK;
     return { key: "CLEAR_CONTROLLER_OK", text, details: labelled(named) };
   }
+  const locked = lockedByEvacuation(queued, named);
+  if (locked) return locked;
   const details = labelled({ ...named, ...reasonOf(queued) });
   const isBusy = (queued.data as { busy?: boolean } | undefined)?.busy;
   return answerTo(
@@ -52,7 +54,6 @@ async function queueControllerMemoryMaintenance(
     {
       ERROR_BUSY: [isBusy ? "CONTROLLER_BUSY_ERROR" : "CONTROLLER_OFFLINE_ERROR", details],
       ERROR_NOT_READY: ["CONTROLLER_OFFLINE_ERROR", details],
-      ERROR_ACCESS_DENIED: ["FIRE_MODE_CONTROL_LOCKED", details],
     },
     ["CONTROLLER_ERROR_INVALID_DATA", details],
   );

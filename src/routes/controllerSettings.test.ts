@@ -145,21 +145,29 @@ test("an older card overwrites nothing that was saved since, and what the door t
   await save("params", { name: "Gate" });
 });
 
-test("a controller in evacuation can be read, but not changed", async () => {
-  controller.fireReason = FireReason.ON_BY_SENSOR;
-  const { name } = controller.props;
-  for (const [path, body] of [
-    ["params", { name: "Yard", lockTimeParams: times }],
-    ["modeZones", zones],
-    ["mode", { blockMode: 0 }],
-  ] as const) {
-    const locked = { status: 423, messageCode: "FIRE_MODE_CONTROL_LOCKED", data: { fireLock: true } };
-    expect(await api.send("PUT", `/controller/1/${path}`, body)).toMatchObject(locked);
-  }
-  expect(await api.send("GET", "/controller/1/params")).toMatchObject({ status: 200, data: { name } });
-  expect(await api.send("GET", "/controller/1/modeZones")).toMatchObject({ status: 200 });
-  controller.fireReason = FireReason.OFF_BY_COMMAND;
-});
+test.each([
+  [FireReason.ON_BY_SENSOR, "FIRE_INPUT_CONTROL_LOCKED"],
+  [FireReason.ON_BY_COMMAND, "FIRE_MODE_CONTROL_LOCKED"],
+])(
+  "of a door in evacuation by %i all can be changed that needn't reach it, else the answer is %s",
+  async (reason, messageCode) => {
+    controller.fireReason = reason;
+    const save = (path: string, body: object) => api.send("PUT", `/controller/1/${path}`, body);
+    const { data } = await api.send<object>("GET", "/controller/1/params");
+    const renamed = { ...data, lockTimeParams: times, name: "Lobby", updatedAt: undefined };
+    expect(await save("params", renamed)).toMatchObject({ status: 200, data: { lockTimeParams: times } });
+    expect(await save("modeZones", zones)).toMatchObject({ status: 200 });
+    for (const [path, body] of [
+      ["params", { name: "Yard", lockTimeParams: { ...times, lockOpenTime: 6 } }],
+      ["params", { name: "Yard", modes: { blockMode: 1 } }],
+      ["mode", { blockMode: 0 }],
+    ] as const)
+      expect(await save(path, body)).toMatchObject({ status: 423, messageCode, data: { fireLock: true } });
+    expect(await models.Controller.table.findById(1)).toMatchObject({ name: "Lobby", blockMode: 2 });
+    controller.fireReason = FireReason.OFF_BY_COMMAND;
+    await save("params", { name: "Gate" });
+  },
+);
 
 test("a controller that is switched off shows it at once", async () => {
   expect(await api.send("PUT", "/controller/1/state/0")).toMatchObject({

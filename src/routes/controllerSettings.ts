@@ -14,7 +14,7 @@ import { isOk, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { listedController } from "./devices/listedController.ts";
-import { onController, onSwitchedController, unlessInFire, type Work } from "./devices/onController.ts";
+import { lockedByEvacuation, onController, onSwitchedController, type Work } from "./devices/onController.ts";
 import {
   decimal,
   type Field,
@@ -79,14 +79,14 @@ const saves = new Turns();
  * its card was opened. The card stays open after some of them, and so learns the new `updatedAt`.
  */
 function savedInTurn(updatedAt: unknown, save: Work): Work {
-  const saveNow = unlessInFire(async (found) => {
+  const saveNow: Work = async (found) => {
     const opened = recordOf({ updatedAt }, { updatedAt: optional(stamp) }, "CONTROLLER_ERROR_INVALID_DATA");
     const read = async () => unwrap(await models.Controller.getProps(found.id));
     if (isOutdated(await read(), opened))
       return { key: "RECORD_UPDATE_ERROR_OUTDATED", details: labelled({ "CONTROLLER ID": found.id }) };
     const answer = await save(found);
     return { ...answer, data: { ...(answer.data as object), updatedAt: (await read()).updatedAt } };
-  });
+  };
   return (found) => saves.take(found.id, async () => saveNow(found));
 }
 
@@ -99,11 +99,14 @@ router.put(
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
         if (isEmpty(sent)) return { key: "CONTROLLER_ERROR_INVALID_DATA" };
         const { lockTimeParams: times, modes = {}, ...props } = sent;
-        const isTimed = times !== undefined && isOk(await converter.commands.setLockParams(id, times));
+        const about = { "CONTROLLER ID": id };
+        const timed = times && (await converter.commands.setLockParams(id, times));
         const switched = await converter.commands.setMode(id, modes);
+        const locked = lockedByEvacuation(timed, about) ?? lockedByEvacuation(switched, about);
+        if (locked) return locked;
         journal({
           key: isOk(switched) ? "BLOCKMODE_CHANGE_OK" : "BLOCKMODE_CHANGE_ERROR",
-          details: labelled({ "CONTROLLER ID": id }),
+          details: labelled(about),
         });
 
         const { isInverseDirection: inverseDirection, ...columns } = props;
@@ -120,7 +123,7 @@ router.put(
           // The browser sees by what is missing what the controller didn't take.
           data: {
             ...request.body,
-            ...(!isTimed && { lockTimeParams: undefined }),
+            ...(!(timed && isOk(timed)) && { lockTimeParams: undefined }),
             ...(!isOk(switched) && { modes: undefined }),
           },
         };
@@ -236,15 +239,14 @@ router.put(
 router.put(
   "/controller/:id/mode",
   route(CONTROLLER_ROUTE, "CONTROLLER_SWITCH_MODE", "always", (request) =>
-    onSwitchedController(
-      request,
-      unlessInFire(async ({ controller }) => {
-        const sent = recordOf(request.body, modes, "CONTROLLER_SWITCH_MODE_ERROR");
-        if (isEmpty(sent) || !isOk(await switchModes(controller, sent)))
-          return { key: "CONTROLLER_SWITCH_MODE_ERROR" };
-        const about = { "CONTROLLER S/N": controller.props.serial, MODES: JSON.stringify(sent) };
-        return { key: "CONTROLLER_SWITCH_MODE_OK", details: labelled(about) };
-      }),
-    ),
+    onSwitchedController(request, async ({ id, converter, controller }) => {
+      const locked = lockedByEvacuation(converter.checkFireLock(controller), { "CONTROLLER ID": id });
+      if (locked) return locked;
+      const sent = recordOf(request.body, modes, "CONTROLLER_SWITCH_MODE_ERROR");
+      if (isEmpty(sent) || !isOk(await switchModes(controller, sent)))
+        return { key: "CONTROLLER_SWITCH_MODE_ERROR" };
+      const about = { "CONTROLLER S/N": controller.props.serial, MODES: JSON.stringify(sent) };
+      return { key: "CONTROLLER_SWITCH_MODE_OK", details: labelled(about) };
+    }),
   ),
 );

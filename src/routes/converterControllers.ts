@@ -7,6 +7,7 @@ import { naturalNumber } from "../utils/numbers.ts";
 import { isOk } from "../utils/response.ts";
 import { deviceManager, pooledConverter } from "./devices/deviceManager.ts";
 import { foundDevice } from "./devices/foundDevice.ts";
+import { lockedByEvacuation } from "./devices/onController.ts";
 import { flag, maybeText, optional, orNull, part, recordOf, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { idOf } from "./frame/read.ts";
@@ -139,7 +140,7 @@ router.post(
     const serial = await serialOf(id);
     const direction = naturalNumber(request.body.direction);
     const opened = await converter.commands.openDoor(id, direction);
-    const { status, message, data } = opened;
+    const { status, message } = opened;
     if (status === "OK") {
       const serials = { "CONVERTER S/N": converter.props.serial, "CONTROLLER S/N": serial };
       return {
@@ -149,13 +150,8 @@ router.post(
       };
     }
     // A controller that didn't confirm is denied access too, and says nothing of a fire.
-    const { fireLock, isByInput } = (data ?? {}) as { fireLock?: boolean; isByInput?: boolean };
-    if (fireLock)
-      return {
-        key: isByInput ? "FIRE_INPUT_CONTROL_LOCKED" : "FIRE_MODE_CONTROL_LOCKED",
-        details: labelled({ DIRECTION: direction, "CONTROLLER S/N": serial, MESSAGE: message }),
-        data,
-      };
+    const locked = lockedByEvacuation(opened, { DIRECTION: direction, "CONTROLLER S/N": serial });
+    if (locked) return locked;
     const reason = labelled({ MESSAGE: message });
     return answerTo(
       opened,

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { type BasicResponse, failure, isOk, ok, unwrap } from "../../utils/response.ts";
 import { log } from "./log.ts";
 import * as registers from "./registers.ts";
@@ -49,6 +50,11 @@ export async function setLockParams(
   return result;
 }
 
+/** Whether the door has these already, as far as it has told. */
+export function hasLockTimes({ lastLockParams, owesLockTimes }: Controller, times: LockTimes): boolean {
+  return !owesLockTimes && isDeepStrictEqual({ ...lastLockParams, ...times }, lastLockParams);
+}
+
 /** The line doesn't wait for the database. */
 function keepLockTimes(controller: Controller, read: LockTimes): void {
   const { props, services } = controller;
@@ -75,17 +81,27 @@ export async function handOverLockTimes(controller: Controller, bus: Bus): Promi
 
 type SwitchableModes = Pick<ModeValues, "blockMode" | "securMode">;
 
+/** Whether none of these differs from the stored ones. */
+export function hasModes(
+  { props: { modes } }: Controller,
+  { blockMode, securMode }: SwitchableModes,
+): boolean {
+  return (
+    (blockMode == null || Number(blockMode) === modes.blockMode.code) &&
+    (securMode == null || Boolean(securMode) === Boolean(modes.security))
+  );
+}
+
 /** Commands the modes that differ from the stored ones. It stores nothing: the caller does, once they are set. */
 export async function setMode(
   controller: Controller,
   bus: Bus,
   { blockMode, securMode }: SwitchableModes,
 ): Promise<BasicResponse> {
-  const { modes } = controller.props;
   const results: BasicResponse[] = [];
-  if (blockMode != null && Number(blockMode) !== modes.blockMode.code)
+  if (blockMode != null && !hasModes(controller, { blockMode }))
     results.push(await setBlockMode(controller, bus, blockMode));
-  if (securMode != null && Boolean(securMode) !== Boolean(modes.security))
+  if (securMode != null && !hasModes(controller, { securMode }))
     results.push(await setSecurityMode(controller, bus, Boolean(securMode)));
   return results.find((result) => !isOk(result)) ?? results.at(-1) ?? ok("Done successfully");
 }

@@ -6,6 +6,8 @@ import {
   type ControllerManager,
   clearMemoryKeepSettings,
   getLockParams,
+  hasLockTimes,
+  hasModes,
   type ImportOptions,
   importAllData,
   type LockTimes,
@@ -52,11 +54,13 @@ export class OperatorCommands {
   }
 
   setLockParams(controllerId: number, times: LockTimes): Promise<BasicResponse> {
-    return this.sendToOnline(controllerId, true, (controller, bus) => setLockParams(controller, bus, times));
+    const isKnown = (controller: Controller) => hasLockTimes(controller, times);
+    return this.tell(controllerId, isKnown, (controller, bus) => setLockParams(controller, bus, times));
   }
 
   setMode(controllerId: number, modes: ModeValues): Promise<BasicResponse> {
-    return this.sendToOnline(controllerId, true, (controller, bus) => setMode(controller, bus, modes));
+    const isKnown = (controller: Controller) => hasModes(controller, modes);
+    return this.tell(controllerId, isKnown, (controller, bus) => setMode(controller, bus, modes));
   }
 
   /**
@@ -105,6 +109,17 @@ export class OperatorCommands {
 
   private async send(command: QueueEntry): Promise<BasicResponse> {
     return command.refusal?.() ?? this.converter.queue.push(command);
+  }
+
+  /** What a controller has already needn't reach it, also while nobody may command it. */
+  private async tell(
+    controllerId: number,
+    isKnown: (controller: Controller) => boolean,
+    run: QueueEntry["function"],
+  ): Promise<BasicResponse> {
+    const controller = this.find(controllerId);
+    if (controller && isKnown(controller)) return ok(`Controller [${controllerId}] has it already`);
+    return this.sendToOnline(controllerId, true, run);
   }
 
   private sendToOnline(

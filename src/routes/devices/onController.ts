@@ -5,7 +5,7 @@ import { Refusal } from "../../core/outcome.ts";
 import type { MessageKey } from "../../core/systemLogMessage.ts";
 import { models } from "../../models/index.ts";
 import { naturalNumber } from "../../utils/numbers.ts";
-import { isOk } from "../../utils/response.ts";
+import { type BasicResponse, isOk } from "../../utils/response.ts";
 import { recordOf, whole } from "../frame/fields.ts";
 import { idOf } from "../frame/read.ts";
 import { type Answer, answerTo, labelled } from "../frame/route.ts";
@@ -78,15 +78,19 @@ function unknownController({ params }: Request): Answer {
   return { key: "CONTROLLER_GET_ERROR_NOT_FOUND", details: labelled({ "CONTROLLER ID": params.id }) };
 }
 
-/** A controller can be in evacuation by itself, while the site is not in fire mode. */
-export function unlessInFire(work: Work): Work {
-  return (found) => {
-    const refusal = found.converter.checkFireLock(found.controller);
-    if (!refusal) return work(found);
-    return {
-      key: "FIRE_MODE_CONTROL_LOCKED",
-      details: labelled({ "CONTROLLER ID": found.id, MESSAGE: refusal.message }),
-      data: { fireLock: true },
-    };
+/**
+ * Says why a door can't be commanded, if it stands open because of a fire. Its own fire input can hold it while the site is
+ * not in fire mode.
+ */
+export function lockedByEvacuation(
+  result: BasicResponse | undefined,
+  about: Record<string, unknown>,
+): Answer | undefined {
+  const { fireLock, isByInput } = (result?.data ?? {}) as { fireLock?: boolean; isByInput?: boolean };
+  if (!fireLock) return undefined;
+  return {
+    key: isByInput ? "FIRE_INPUT_CONTROL_LOCKED" : "FIRE_MODE_CONTROL_LOCKED",
+    details: labelled({ ...about, MESSAGE: result?.message }),
+    data: result?.data,
   };
 }
