@@ -3,7 +3,7 @@ import type { BackupSystemClass } from "./backupSytemClass.ts";
 import { isCronExpression, ScheduledTask } from "./cron.ts";
 import { ModuleLog } from "./moduleLog.ts";
 import { labelled, reasonOf } from "./outcome.ts";
-import { setting } from "./settings.ts";
+import { changeSetting, setting } from "./settings.ts";
 import type { SytemSettingsClass } from "./systemSettingsClass.ts";
 import type { SystemLogClass } from "./sytemLogClass.ts";
 
@@ -146,12 +146,7 @@ export class DbMaintenanceClass {
   }
 
   private async save(run: LastRun): Promise<void> {
-    const setting = this.settings.values.get("dbmaint_last_run");
-    const saved = await attempt<unknown>(async () =>
-      setting
-        ? setting.set(JSON.stringify(run))
-        : failure("ERROR_NOT_FOUND", "Setting [dbmaint_last_run] not found"),
-    );
+    const saved = await changeSetting("dbmaint_last_run", JSON.stringify(run), this.settings);
     if (!isOk(saved)) log.report("SAVE_LAST_RUN", "DBMAINT_SAVE_LAST_RUN_ERROR", labelled(reasonOf(saved)));
   }
 }

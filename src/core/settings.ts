@@ -64,9 +64,13 @@ export function setting<Name extends SettingName>(
 }
 
 /** Changes it in the table first, and then for everybody who reads it. */
-export function changeSetting(name: SettingName, value: string): Promise<BasicResponse> {
+export function changeSetting(
+  name: SettingName,
+  value: string,
+  settings: Settings | undefined = __SystemSettings,
+): Promise<BasicResponse> {
   return attempt(async () => {
-    const changed = await __SystemSettings?.values.get(name)?.set?.(value);
+    const changed = await settings?.values.get(name)?.set?.(value);
     return changed ?? failure("ERROR_NOT_FOUND", "setting not found");
   });
 }

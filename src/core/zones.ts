@@ -76,9 +76,10 @@ export class Zones {
       const current = zone.data.controllers.map((controller) => controller.id);
       await replaceControllers(this.models, id, { current, wanted }, "ENTITY_UPDATE");
       const { isPeriodInheritance = zone.data.isPeriodInheritance } = settings;
-      const isTold = await savePeriods(this.models, { id, isPeriodInheritance }, timeZones);
+      const haveDoorsHeard = await savePeriods(this.models, { id, isPeriodInheritance }, timeZones);
       for (const [entityId, text] of await Entity.hoursInEffect())
-        if (text !== hours.get(entityId) && !(isTold && entityId === id)) await Period.eventUpdate(entityId);
+        if (text !== hours.get(entityId) && !(haveDoorsHeard && entityId === id))
+          await Period.eventUpdate(entityId);
       return { key: "ENTITY_UPDATE_OK", details: about(id) };
     });
   }

@@ -32,7 +32,7 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
     const { lastAddress, lastFireCmdStamp, missedFireCmds } = controller;
     if (missedFireCmds >= QUICK_COMMANDS || !lastAddress || silence.has(lastAddress)) continue;
     const isOpen = isToBeOpen(converter, controller);
-    if (!isTold(controller, isOpen) || !isFireCommandDue(controller, isOpen)) continue;
+    if (!isToHear(controller, isOpen) || !isFireCommandDue(controller, isOpen)) continue;
     const order = next && (missesOf(controller) - missesOf(next) || lastFireCmdStamp - next.lastFireCmdStamp);
     if (order === undefined || order < 0) next = controller;
   }
@@ -43,7 +43,7 @@ export function nextToTell(converter: ConvertorClass): Controller | undefined {
 export function isLineAwaited({ controllersManager, internalMode }: ConvertorClass): boolean {
   if (internalMode === ConverteMode.FIRE) return true;
   return [...controllersManager.listMap.values()].some(
-    (one) => (one.isCommandedOpen && isTold(one, true)) || one.fireOffPending,
+    (one) => (one.isCommandedOpen && isToHear(one, true)) || one.fireOffPending,
   );
 }
 
@@ -51,6 +51,6 @@ export function isLineAwaited({ controllersManager, internalMode }: ConvertorCla
  * A controller of the system can hang on another bus by now, where it was only found. Of the end also those hear that were
  * switched off or taken out of the system before it, or have come in a door's place.
  */
-function isTold({ isCommandedOpen, props }: Controller, isFire: boolean): boolean {
+function isToHear({ isCommandedOpen, props }: Controller, isFire: boolean): boolean {
   return !isFire || (props.inSystem ? props.state === ControllerStates.ACTIVE : isCommandedOpen);
 }

@@ -83,8 +83,14 @@ export class CardRequests {
     const details = ` CARDS: [${cards.size}] CONTROLLERS: [${actions.size}]`;
     log.journal(step, "SMART_SYNC_IDENTIFIERS_START_INFO", details);
     const find = (id: number) => this.pool.getController(id);
-    const share = (some: readonly (readonly [number, readonly CardAction[]])[]) =>
-      invokeSmartSyncIdentifiers(this.models, new Map(some), find);
+    const share = async (some: readonly (readonly [number, readonly CardAction[]])[]) => {
+      await invokeSmartSyncIdentifiers(this.models, new Map(some), find);
+      for (const [id] of some) {
+        const controller = find(id);
+        if (controller) log.console(step, "IDENTIFIER_INVOKE_OK", `  SERIAL: [${controller.props.serial}]`);
+        else log.console(step, "CONTROLLER_GET_ERROR_NOT_FOUND", `  ID: [${id}]`);
+      }
+    };
     const all = [...actions];
     const atOnce = Math.ceil(MOST_ROWS / (cards.size || 1));
     let result: BasicResponse<undefined> = ok(DONE);
