@@ -8,7 +8,8 @@ import { shareFairly } from "./fairShare.ts";
 let server: Server;
 
 beforeEach(async () => {
-  server = createServer((_request, response) => response.end("done"));
+  // Hundreds of answers take their time.
+  server = createServer({ keepAliveTimeout: 0 }, (_request, response) => response.end("done"));
   shareFairly(server, ({ headers }) => headers.cookie);
   await once(server.listen(0, "127.0.0.1"), "listening");
   return () => {

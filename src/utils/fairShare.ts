@@ -10,7 +10,10 @@ const FEW = 20;
 /** No login gets more connections than so many. */
 const MOST = 100;
 
-/** Many people can share an address, and after a restart all their pages go to the login at once. */
+/**
+ * Many people can share an address, and after a restart all their pages go to the login at once. It may have so many
+ * connections without a login, and as many whose first request hasn't come yet.
+ */
 const MOST_UNKNOWN = 500;
 
 /** How long a refused connection is held. Whoever is hung up on at once dials again at once. */
