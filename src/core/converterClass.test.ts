@@ -631,6 +631,9 @@ onBothEngines((database) => {
     await returnWithAnotherDevice(port);
     skip(31_000);
     await waitUntil(() => expect(door(9999).props.idOnBus).toBe(2));
+    // The fire begins just as the line is back, and nobody has been found on it yet.
+    site.fault("drop");
+    while (door(9999).props.idOnBus !== null) await delay(0);
     converter.setInternalMode("FIRE");
     await waitUntil(() => expect(site.controller(2).status.evacuation).toBe(true), 5000);
     endFire();

@@ -69,7 +69,7 @@ export class ConvertorClass {
 
   /** Another device sits on its USB port. Until its own is back, nothing is done with the line. */
   deviceMismatch: { serial: string; at: number } | null = null;
-  /** The serial number that the device on the line has told. None until its bus has been read, too. */
+  /** The serial number that the device on the line has told: on a USB port at once, elsewhere once its bus has been read. */
   toldSerial: string | undefined;
   /** When the search for USB devices saw it last. */
   lastScanSeenStamp = 0;
@@ -333,7 +333,7 @@ export class ConvertorClass {
     const isMissing = ({ props }: Controller) => props.inSystem && props.state === "ACTIVE";
     const taken = new Set(controllers.filter(isMissing).flatMap(({ takenAddress }) => takenAddress ?? []));
     return controllers
-      .filter(({ props }) => !props.inSystem && taken.has(props.idOnBus ?? 0))
+      .filter(({ lastAddress, props }) => !props.inSystem && taken.has(lastAddress ?? 0))
       .map(({ props }) => props.device);
   }
 

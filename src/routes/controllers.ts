@@ -1,4 +1,6 @@
 import type { Request } from "express";
+import type { Controller } from "../core/controllerClass.ts";
+import type { ConvertorClass } from "../core/converterClass.ts";
 import type { ControllerRow } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
@@ -31,9 +33,10 @@ router.get(
   route(CONTROLLER_ROUTE, "CONTROLLER_LIST", "exceptions", (request) => {
     const reply: Answer["reply"] = (response, { code, data }) => response.status(code).json(data);
     try {
-      const rows = pooledRows(request);
+      const listed = pooled(request);
       // Those of one name keep their places, also when one comes into the system.
-      if (request.query.order) rows.sort(byAddress);
+      if (request.query.order) listed.sort(byAddress);
+      const rows = listed.map((one) => listedController(...one));
       const data = memoryTable(rows, request.query, sortable, searched);
       return { key: "CONTROLLER_LIST_PULL_OK", data, reply };
     } catch (error) {
@@ -43,33 +46,35 @@ router.get(
   }),
 );
 
-function pooledRows(request: Request): ListedController[] {
+type Pooled = [converter: ConvertorClass, controller: Controller];
+
+function pooled(request: Request): Pooled[] {
   const wanted = idOf(request.params.id);
-  const rows = new Map<string, ListedController>();
+  const devices = new Map<string, Pooled>();
   for (const [id, converter] of deviceManager(request).converter.workList) {
     if (wanted && id !== wanted) continue;
-    for (const controller of converter.controllersManager.listMap.values()) {
-      if (controller.isGone) continue;
-      const row = listedController(converter, controller);
-      const key = row.serial ? String(row.serial) : `id:${row.id}`;
-      const known = rows.get(key);
-      if (!known || rank(row) < rank(known)) rows.set(key, row);
+    for (const controller of converter.controllersManager.listed) {
+      const { id, serial } = controller.props;
+      const key = serial ? String(serial) : `id:${id}`;
+      const [, known] = devices.get(key) ?? [];
+      if (!known || rank(controller) < rank(known)) devices.set(key, [converter, controller]);
     }
   }
-  return [...rows.values()];
+  return [...devices.values()];
 }
 
-function byAddress(first: ListedController, second: ListedController): number {
-  return first.converter.id - second.converter.id || Number(first.idOnBus) - Number(second.idOnBus);
+/** One that is silent stays where it was. */
+function byAddress([bus, one]: Pooled, [otherBus, other]: Pooled): number {
+  return bus.props.id - otherBus.props.id || Number(one.lastAddress) - Number(other.lastAddress);
 }
 
 /**
  * One device can stand in the lists of two converters: the database gives it to the old one, while it answers on the
  * bus of the new one.
  */
-function rank({ status, inSystem }: ListedController): number {
+function rank({ props, status }: Controller): number {
   if (status === "ONLINE") return 0;
-  return inSystem ? 2 : 1;
+  return props.inSystem ? 2 : 1;
 }
 
 function searched(row: ListedController): object {

@@ -232,11 +232,6 @@ export class Controller {
     return this.props.idOnBus ?? this.formerAddress;
   }
 
-  /** It was only found, and isn't on the bus as it is connected now. */
-  get isGone(): boolean {
-    return !this.props.inSystem && this.props.idOnBus === null;
-  }
-
   /** Ends its timers. Every object that leaves the list is stopped. */
   stop(): void {
     for (const timer of this.timers) clearTimeout(timer);

@@ -63,6 +63,11 @@ export class ControllerManager {
     for (const controller of this.listMap.values()) controller.leaveBus();
   }
 
+  /** All but those that were only found, and aren't on the bus as it is connected now. */
+  get listed(): Controller[] {
+    return [...this.listMap.values()].filter(({ props }) => props.inSystem || props.idOnBus !== null);
+  }
+
   /** The serial numbers of those that are on the bus as it is connected now, whoever's they are. */
   get foundSerials(): string[] {
     return this.found.flatMap(({ passport }) => (isOk(passport) ? String(passport.data.serial) : []));

@@ -105,7 +105,7 @@ export class ConverterPool {
           ...info,
           mode: converterMode === undefined ? undefined : getConverterModeName(converterMode),
           status: getConverterStatus(converter),
-          controllerQty: [...controllersManager.listMap.values()].filter(({ isGone }) => !isGone).length,
+          controllerQty: controllersManager.listed.length,
         },
         props: { ...props },
         line: { ...line, address: client?.props.address ?? line.address },

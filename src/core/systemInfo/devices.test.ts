@@ -17,10 +17,10 @@ test("counts what is switched on and on line, and keeps authorization keys to it
         1,
         {
           controllersManager: {
-            listMap: new Map([
-              [7, { props: { id: 7, serial: 100, ...active }, status: "ONLINE" }],
-              [8, { props: { id: 8, serial: 101, ...active, state: "DISACTIVE" }, status: "DISACTIVE" }],
-            ]),
+            listed: [
+              { props: { id: 7, serial: 100, ...active }, status: "ONLINE" },
+              { props: { id: 8, serial: 101, ...active, state: "DISACTIVE" }, status: "DISACTIVE" },
+            ],
           },
         },
       ],

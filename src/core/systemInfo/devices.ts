@@ -1,7 +1,7 @@
 /** The part of the device manager that is reported here. */
 export interface ConverterPool {
   getlist(): ConverterEntry[];
-  workList: ReadonlyMap<number, { controllersManager?: { listMap: ReadonlyMap<number, ControllerObject> } }>;
+  workList: ReadonlyMap<number, { controllersManager?: { listed: ControllerObject[] } }>;
 }
 
 type ConverterEntry = Record<"info" | "props" | "line", object>;
@@ -25,7 +25,7 @@ export function describeDevices(pool: ConverterPool | undefined) {
     line: pick(line, reported.line),
   }));
   const controllers = [...(pool?.workList.values() ?? [])]
-    .flatMap(({ controllersManager }) => [...(controllersManager?.listMap.values() ?? [])])
+    .flatMap(({ controllersManager }) => controllersManager?.listed ?? [])
     .map(({ props: { id, serial, inSystem, state }, status }) => ({ id, serial, inSystem, state, status }));
   return {
     cvtnum: converters.length,
