@@ -15,6 +15,7 @@ interface Door {
   id: number;
   serial: string;
   status: string;
+  inSystem: boolean;
   converter: { id: number };
 }
 
@@ -132,6 +133,41 @@ test("new converters take the places of dead ones, whichever addresses they get"
   await exchange([0, 1, 2, 3, 4, 5], { 0: 500, 4: 501, 5: 502 });
   await allWork();
 }, 150_000);
+
+test("the doors of a new converter can be added at once, though it was first met in another one's place", async ({
+  task,
+}) => {
+  const bus = 3;
+  const former = sites[bus] as Site;
+  // Each try has one of its own.
+  const serial = 510 + (task.result?.retryCount ?? 0);
+  await server.stop();
+  await former.stop();
+  const moved = await converter(bus);
+  sites[bus] = moved;
+  const newcomer = await startSite({ serial, port: former.port, controllers: mixedControllers(3, serial) });
+  await server.start();
+  root = await server.asRoot();
+  const strangers = async () => (await list<Door[]>("controllers")).filter(({ inSystem }) => !inSystem);
+  await soon(async () => expect(await strangers()).toHaveLength(3), 20_000);
+  moved.announce();
+  newcomer.announce();
+  await areBack();
+
+  const found = async () => {
+    const { data } = await list<{ data: Converter[] }>("converters");
+    return data.find(({ line }) => line.port === newcomer.port);
+  };
+  await soon(async () => expect(await found()).toMatchObject({ inSystem: false, controllerQty: 0 }), 20_000);
+  await root.send("POST", "/converter", await found());
+  sites.push(newcomer);
+  await soon(async () => expect(await strangers()).toHaveLength(3), 20_000);
+  for (const door of await strangers()) {
+    const added = await root.send("POST", `/converter/${door.converter.id}/controller`, door);
+    expect(added).toMatchObject({ body: { messageCode: "CONTROLLER_CONVERTER_ADD_OK" } });
+  }
+  await allWork();
+}, 90_000);
 
 test("a used converter takes the place of a dead one, though it has a record of its own", async () => {
   await stopAll();

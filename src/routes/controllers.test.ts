@@ -102,6 +102,20 @@ test("it sorts by the columns of the page alone", async () => {
   expect(api.journal.at(-1)).toMatchObject({ messageKey: "UNEXPTED_ERROR", user: "root" });
 });
 
+test("among those of one name a controller keeps its place when it comes into the system, and while it is silent", async () => {
+  const yard = idleConverter(models, { id: 3, name: "Yard", inSystem: true });
+  workList.set(3, yard);
+  for (const idOnBus of [2, 3, 4])
+    listController(yard, { id: 270 + idOnBus, serial: idOnBus, inSystem: false, idOnBus });
+  yard.controllersManager.listMap.delete(272);
+  const added = listController(yard, { id: 31, serial: 2, idOnBus: 2 });
+  const byName = "start=0&length=10&order[0][column]=0&order[0][dir]=asc&columns[0][name]=controllerName";
+  const ids = [31, 273, 274];
+  expect(await table(byName, "/converter/3/controllers")).toMatchObject({ ids });
+  added.leaveBus();
+  expect(await table(byName, "/converter/3/controllers")).toMatchObject({ ids });
+});
+
 test.each([
   ["all", ["100"]],
   ["3,1", ["100"]],

@@ -13,6 +13,7 @@ import { CardRequests } from "../deviceManager/cardRequests.ts";
 import { ConverterPool } from "../deviceManager/pool.ts";
 import { __ResponseAction } from "../global.ts";
 import { type AccessRule, IdentifierClass } from "../identifierClass.ts";
+import { ModuleLog } from "../moduleLog.ts";
 import type { SMess } from "../responseAction.ts";
 import { RewriteIdentifierClass } from "../rewriteCardClass.ts";
 import { ControllerTypeNum } from "../vantelTypes.ts";
@@ -274,10 +275,15 @@ onBothEngines((database) => {
     const lost = [{ idClass: removalOf(card.props.id) }];
     // One of them has just been deleted.
     const doors = [4682, 4683].map((serial) => door(serial).props.id);
+    const logged = vi.spyOn(ModuleLog.prototype, "console");
     const handed = await requests.invokeSmartSyncIdentifiers(
       new Map([777, ...doors].map((id) => [id, lost])),
     );
     expect(handed.status).not.toBe("OK");
+    const told = logged.mock.calls.flatMap(([, key, details]) =>
+      key === "IDENTIFIER_INVOKE_OK" ? details : [],
+    );
+    expect(told).toEqual(["  SERIAL: [4682]", "  SERIAL: [4683]"]);
     await waitUntil(() => expect([2, 3].map(numbersIn)).toEqual([[], []]));
   });
 
