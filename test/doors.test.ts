@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
@@ -161,6 +161,39 @@ test("fire at one door locks the commands to all, until the operator ends it", a
     for (const row of await controllers()) expect(await open(row)).toMatchObject({ status: 200 });
   });
 });
+
+test("a door that its own fire input holds open gets its name at once, and its hours once it is free", async () => {
+  const device = site.controller(3);
+  const { id } = await door(device.serial);
+  const path = `/controller/${id}`;
+  onTestFinished(() => void device.fire(false));
+  device.fire(true);
+  await within(3000, async () => expect((await send("GET", "/mode")).data.mode).toBe("FIRE"));
+  await send("POST", "/mode", { mode: "NORMAL" });
+
+  const { data } = await send("GET", `${path}/params`);
+  expect(await send("PUT", `${path}/params`, { ...data, name: "Stairs" })).toMatchObject({ status: 200 });
+  expect(await door(device.serial)).toMatchObject({ name: "Stairs" });
+  const lockTimeParams = { ...(data.lockTimeParams as object), lockOpenTime: 9 };
+  expect(await send("PUT", `${path}/params`, { lockTimeParams })).toMatchObject({
+    status: 423,
+    messageCode: "FIRE_INPUT_CONTROL_LOCKED",
+  });
+  const free = { days: 127, from: 0, to: 86_340_000, active: true, mode: 2 };
+  const periods = [1, 2].map((number) => ({ ...free, number }));
+  expect(await send("PUT", `${path}/modeZones`, periods)).toMatchObject({ status: 200 });
+  expect(device.status).toMatchObject({ evacuation: true, blockMode: "normal" });
+  device.fire(false);
+  await within(20_000, async () =>
+    expect(device.status).toMatchObject({ evacuation: false, blockMode: "free" }),
+  );
+  await send(
+    "PUT",
+    `${path}/modeZones`,
+    periods.map((period) => ({ ...period, mode: 0 })),
+  );
+  await within(20_000, async () => expect(device.status).toMatchObject({ blockMode: "normal" }));
+}, 60_000);
 
 test("a door that couldn't be opened stays closed when the converter is back", async () => {
   const gate = await door(4682);
