@@ -117,6 +117,18 @@ test("only controllers that know block modes have mode zones and modes", async (
   expect(await models.Controller.table.findById(1)).toMatchObject({ blockMode: 2, securMode: 0 });
 });
 
+test("hours that can't be stored don't keep the settings back, and aren't told as saved", async () => {
+  const save = (name: string, modeZones: object[]) =>
+    api.send<object>("PUT", "/controller/1/params", { name, modeZones });
+  const others = zones.map((zone) => ({ ...zone, mode: 1 }));
+  expect((await save("Yard", [...others, { number: 3, ...zone }])).data).not.toHaveProperty("modeZones");
+  expect(api.journal.map(({ messageKey }) => messageKey)).toContain("UPDATE_MODE_TIME_ZONES_ERROR");
+  expect((await api.send("GET", "/controller/1/modeZones")).data).toEqual(zones);
+  expect(await models.Controller.table.findById(1)).toMatchObject({ name: "Yard" });
+  expect((await save("Gate", others)).data).toMatchObject({ modeZones: others });
+  expect((await api.send("GET", "/controller/1/modeZones")).data).toEqual(others);
+});
+
 test("an older card overwrites nothing that was saved since, and what the door tells makes no card older", async () => {
   const open = async () =>
     (await api.send<{ name: string; updatedAt: string }>("GET", "/controller/1/params")).data;

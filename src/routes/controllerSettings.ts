@@ -10,7 +10,7 @@ import { isFireMode, lockedByFire } from "../core/fireModeLock.ts";
 import { type ControllerRow, stateOf } from "../models/controller.ts";
 import { isOutdated } from "../models/database/outdated.ts";
 import { models } from "../models/index.ts";
-import { isOk, unwrap } from "../utils/response.ts";
+import { type BasicResponse, isOk, unwrap } from "../utils/response.ts";
 import { Turns } from "../utils/turns.ts";
 import { deviceManager } from "./devices/deviceManager.ts";
 import { listedController } from "./devices/listedController.ts";
@@ -31,7 +31,7 @@ import {
   whole,
 } from "./frame/fields.ts";
 import { isEmpty } from "./frame/read.ts";
-import { labelled, route } from "./frame/route.ts";
+import { type Answer, labelled, route } from "./frame/route.ts";
 import { createRouter } from "./frame/router.ts";
 
 const CONTROLLER_ROUTE = "CONTROLLER_ROUTE";
@@ -50,6 +50,17 @@ const modes = {
 
 const lockTimes = part({ lockOpenTime: decimal, waitForOpenTime: decimal, waitForLoseTime: decimal });
 
+const modePeriods = listOf(
+  part({
+    number: whole,
+    days: whole,
+    from: whole,
+    to: whole,
+    active: flag,
+    mode: whole,
+  }),
+);
+
 const settings = {
   name: optional(text),
   desc: maybeText,
@@ -59,16 +70,8 @@ const settings = {
   /** Nobody knows those of a controller that hasn't been on line since the start. The rest is stored all the same. */
   lockTimeParams: orElse(lockTimes, undefined),
   modes: optional(part(modes)),
+  modeZones: optional(modePeriods),
 };
-
-const modePeriod = part({
-  number: whole,
-  days: whole,
-  from: whole,
-  to: whole,
-  active: flag,
-  mode: whole,
-});
 
 export const router = createRouter();
 
@@ -98,7 +101,7 @@ router.put(
       savedInTurn(request.body?.updatedAt, async ({ id, converter, controller }) => {
         const sent = recordOf(request.body, settings, "CONTROLLER_ERROR_INVALID_DATA");
         if (isEmpty(sent)) return { key: "CONTROLLER_ERROR_INVALID_DATA" };
-        const { lockTimeParams: times, modes = {}, ...props } = sent;
+        const { lockTimeParams: times, modes = {}, modeZones, ...props } = sent;
         const about = { "CONTROLLER ID": id };
         const timed = times && (await converter.commands.setLockParams(id, times));
         const switched = await converter.commands.setMode(id, modes);
@@ -117,14 +120,17 @@ router.put(
           isRefused ? undefined : modes,
         );
         if (!isOk(saved)) throw saved;
+        const zoned = modeZones && (await updateModeTimeZones(controller, modeZones));
+        if (zoned) journal(answerToZones(id, zoned));
         return {
           key: "CONTROLLER_PARAMS_UPDATE_OK",
           details: labelled({ "CONTROLLER S/N": controller.props.serial }),
-          // The browser sees by what is missing what the controller didn't take.
+          // The browser sees by what is missing what wasn't taken.
           data: {
             ...request.body,
             ...(!(timed && isOk(timed)) && { lockTimeParams: undefined }),
             ...(!isOk(switched) && { modes: undefined }),
+            ...(zoned && !isOk(zoned) && { modeZones: undefined }),
           },
         };
       }),
@@ -195,17 +201,20 @@ router.put(
       savedInTurn(request.query.updatedAt, async ({ id, controller }) => {
         const { periods } = recordOf(
           { periods: request.body },
-          { periods: listOf(modePeriod) },
+          { periods: modePeriods },
           "UPDATE_MODE_TIME_ZONES_ERROR",
         );
-        const updated = await updateModeTimeZones(controller, periods);
-        const about = { "CONTROLLER ID": id };
-        if (isOk(updated)) return { key: "UPDATE_MODE_TIME_ZONES_OK", details: labelled(about) };
-        return { key: "UPDATE_MODE_TIME_ZONES_ERROR", details: labelled({ ERROR: updated, ...about }) };
+        return answerToZones(id, await updateModeTimeZones(controller, periods));
       }),
     ),
   ),
 );
+
+function answerToZones(id: number, updated: BasicResponse): Answer {
+  const about = { "CONTROLLER ID": id };
+  if (isOk(updated)) return { key: "UPDATE_MODE_TIME_ZONES_OK", details: labelled(about) };
+  return { key: "UPDATE_MODE_TIME_ZONES_ERROR", details: labelled({ ERROR: updated, ...about }) };
+}
 
 router.get(
   "/controller/:id/modeZones",

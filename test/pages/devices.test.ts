@@ -263,6 +263,26 @@ describe("a list", () => {
     await expect.poll(names).toEqual(["Door 3", "Door 4", "Door 1"]);
   });
 
+  test("shows no former record where a save has moved one to another page", async () => {
+    const firstPage = (...ids: number[]) => ({
+      ...tableOf(ids.map((id) => converterRecord(id))),
+      recordsFiltered: 12,
+    });
+    let reply = firstPage(1, 2);
+    await open({
+      "GET /converters": () => answer(reply),
+      "PUT /converter/1": () => {
+        reply = firstPage(2, 3);
+        return answer({}, "CONVERTER_UPDATE_OK");
+      },
+    });
+    await row("Converter 1").getByRole("button", { name: "Edit" }).click();
+    await textbox("Name").fill("Yard");
+    await page.keyboard.press("Enter");
+    await row("Converter 3").waitFor();
+    expect(await row("Converter 1").count()).toBe(0);
+  });
+
   test("shows what comes from the server as text", async () => {
     const markup = "<img src=x onerror=alert(1)>";
     await open({
@@ -376,6 +396,34 @@ describe("the card of a controller", () => {
     page.once("dialog", (dialog) => dialog.accept());
     await button("Clear the memory").first().click();
     await toast("The controller is being cleared. Its settings stay");
+  });
+
+  test("saves changed hours together with the settings, and says when only they weren't taken", async () => {
+    const saved = answer({ lockTimeParams }, "CONTROLLER_PARAMS_UPDATE_OK");
+    await open({ ...replies, "PUT /controller/1/params": saved });
+    await showControllers();
+    await openCard("Door 1");
+    const saving = listen("PUT", "/controller/1/params");
+    const save = page.locator(".j-save-settings");
+    const from = page.locator("[name=from-1]");
+    await expect.poll(() => from.inputValue()).toBe("08:00");
+    await from.click();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("late");
+    await save.click();
+    await page.getByText("A time such as 08:30").waitFor();
+    expect(saving.times).toBe(0);
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("0930");
+    await save.click();
+    await toast("The hours for switching the mode could not be saved");
+    expect(saving.body).toMatchObject({
+      modeZones: [
+        { ...zone, number: 1, from: 34_200_000 },
+        { ...zone, number: 2, active: false },
+      ],
+    });
+    expect(await from.inputValue()).toBe("09:30");
   });
 
   test("edits the times at which the mode of the door changes", async () => {

@@ -19,9 +19,10 @@ import { OpenTheDoor } from "./doors.ts";
 import { controllers, RefreshController } from "./list.ts";
 import {
   allowSavingModeZones,
+  areModeZonesReadable,
   ClearingModeZonesController,
+  changedModeZones,
   loadModeZones,
-  saveChangedModeZones,
   startModeZones,
 } from "./modeZones.ts";
 import { type ControllerRecord, isBusy, isReady, tintOf } from "./record.ts";
@@ -48,6 +49,13 @@ interface Card {
   /** Gets the focus back. */
   opener: HTMLElement;
 }
+
+/** What a save tells of the parts that may fail while the rest is stored. */
+const refusals: Record<string, string> = {
+  lockTimeParams: "PUT_CONTROLLER_LOCK_TIMES_ERROR",
+  modes: "PUT_CONTROLLER_MODES_ERROR",
+  modeZones: "UPDATE_MODE_TIME_ZONES_ERROR",
+};
 
 const box = find(".j-controller-card");
 const head = find(".j-controller-info", box);
@@ -114,17 +122,13 @@ async function ask(id: number, isPoll = false): Promise<ControllerParameters | n
   return ok ? reply.data : undefined;
 }
 
-async function EditInformationController(
-  typed: Typed<typeof settingsForm>,
-  button: HTMLElement,
-): Promise<void> {
-  if (!card) return;
+/** Saves all that the card shows, for it closes. */
+function EditInformationController(typed: Typed<typeof settingsForm>, button: HTMLElement): void {
+  if (!card || !areModeZonesReadable()) return;
   const opened = card;
-  // The card closes after its settings are saved, and with it the periods.
-  if (!(await saveChangedModeZones(EditTimezonesController, button))) return;
   const { controller, parameters, isOpen } = opened;
   const opening = { isOpen, close: HideInfoController };
-  const sent = settingsOf(typed, parameters);
+  const sent = { ...settingsOf(typed, parameters), modeZones: changedModeZones() };
   void runCommand<Partial<ControllerParameters>>({
     url: `controller/${controller.id}/params`,
     method: "PUT",
@@ -143,8 +147,8 @@ async function EditInformationController(
 }
 
 /** The card stays open: the settings have a button of their own. */
-async function EditTimezonesController(periods: object[], button: HTMLElement): Promise<boolean> {
-  if (!card) return false;
+async function EditTimezonesController(periods: object[], button: HTMLElement): Promise<void> {
+  if (!card) return;
   const opened = card;
   const { controller, parameters, isOpen } = opened;
   const reply = await runCommand<Partial<ControllerParameters>>({
@@ -155,7 +159,6 @@ async function EditTimezonesController(periods: object[], button: HTMLElement): 
     refused: orReload({ isOpen, close: HideInfoController }, () => reopen(opened)),
   });
   noteSave(opened, reply?.data);
-  return reply !== undefined;
 }
 
 /** What this card has saved itself doesn't make it an older one. */
@@ -168,16 +171,10 @@ function reopen({ controller, opener }: Card): void {
   void GetControllerInfo(controller, opener);
 }
 
-/** What was sent to the controller and doesn't come back is what it hasn't taken. */
-function refusalOf(
-  sent: ReturnType<typeof settingsOf>,
-  taken: Partial<ControllerParameters>,
-): string | undefined {
-  const areTimesRefused = sent.lockTimeParams && !taken.lockTimeParams;
-  const areModesRefused = sent.modes && !taken.modes;
-  if (areTimesRefused)
-    return areModesRefused ? "PUT_CONTROLLER_PARAMS_ERROR" : "PUT_CONTROLLER_LOCK_TIMES_ERROR";
-  return areModesRefused ? "PUT_CONTROLLER_MODES_ERROR" : undefined;
+/** What was sent and doesn't come back is what wasn't taken. */
+function refusalOf(sent: Record<string, unknown>, taken: Record<string, unknown>): string | undefined {
+  const refused = Object.keys(refusals).filter((part) => sent[part] && !taken[part]);
+  return refused.length > 1 ? "PUT_CONTROLLER_PARAMS_ERROR" : refusals[refused[0] ?? ""];
 }
 
 function draw(): void {

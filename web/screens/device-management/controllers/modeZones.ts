@@ -23,16 +23,18 @@ const fields = new Map<number, PeriodFields>();
 /** The controller whose periods are shown. Without one the form holds defaults, which must be neither changed nor saved. */
 let controllerId: number | undefined;
 
-/** The periods as the controller has them. */
-let stored = "";
+/** Whether they have been changed since they were loaded. */
+let areChanged = false;
 
-/** False after a failure. */
-type Save = (periods: object[], button: HTMLElement) => Promise<boolean>;
+type Save = (periods: object[], button: HTMLElement) => void;
 
 export function startModeZones(save: Save): void {
   render(formTemplate(save), box);
   for (const number of numbers) fields.set(number, new PeriodFields(find(`.j-period-${number}`, box)));
   ClearingModeZonesController();
+  box.addEventListener("change", () => {
+    areChanged = true;
+  });
 }
 
 function formTemplate(save: Save) {
@@ -50,7 +52,7 @@ function formTemplate(save: Save) {
       <button
         class="btn btn-primary j-save-zones"
         type="button"
-        @click=${() => submit(save, saveButton())}
+        @click=${() => submit(save)}
       >${LANG_FILE.save}</button>
     </footer>
   `;
@@ -90,17 +92,11 @@ export async function loadModeZones(id: number, isWanted: () => boolean): Promis
   if (!ok || !Array.isArray(reply.data) || !isWanted()) return;
   for (const period of reply.data) showPeriod(period);
   controllerId = id;
-  stored = JSON.stringify(typedPeriods());
-}
-
-/** Saves the periods if they have been changed. False if they can't be. */
-export async function saveChangedModeZones(save: Save, button: HTMLElement): Promise<boolean> {
-  const isChanged = !areReadable() || JSON.stringify(typedPeriods()) !== stored;
-  return controllerId === undefined || !isChanged || submit(save, button);
 }
 
 export function ClearingModeZonesController(): void {
   controllerId = undefined;
+  areChanged = false;
   for (const number of numbers) showPeriod({ number, ...WHOLE_WEEK });
 }
 
@@ -115,6 +111,16 @@ function showPeriod({ number, mode = 0, ...period }: ModePeriod): void {
   modeSelect(number).value = String(mode);
 }
 
+/** Whether all hours can be taken. One that can't says so. */
+export function areModeZonesReadable(): boolean {
+  return [...fields.values()].every((period) => period.isReadable());
+}
+
+/** Nothing, unless somebody has changed them: the controller would get them anew. */
+export function changedModeZones() {
+  return areChanged ? typedPeriods() : undefined;
+}
+
 function typedPeriods() {
   return numbers.map((number) => ({
     number,
@@ -123,21 +129,12 @@ function typedPeriods() {
   }));
 }
 
-/** Fields that can't be read say why. */
-function areReadable(): boolean {
-  return [...fields.values()].every((period) => period.isReadable());
-}
-
 function modeSelect(number: number): HTMLSelectElement {
   return find(`.j-period-${number} [name="mode"]`, box);
 }
 
-async function submit(save: Save, button: HTMLElement): Promise<boolean> {
-  if (!areReadable()) return false;
-  const periods = typedPeriods();
-  const isSaved = await save(periods, button);
-  if (isSaved) stored = JSON.stringify(periods);
-  return isSaved;
+function submit(save: Save): void {
+  if (areModeZonesReadable()) save(typedPeriods(), saveButton());
 }
 
 function saveButton(): HTMLButtonElement {
