@@ -46,17 +46,40 @@ const watchChanges = () => {
 const schedule = () => stored("backup_system_schedule", "backup_system_state");
 
 describe("a schedule", () => {
+  test("of the user's own begins as the one in force, and a look at it stores nothing", async () => {
+    await open(BACKUP);
+    const changes = watchChanges();
+    const choose = (name: string) => page.getByLabel(name, { exact: name === "Off" }).check();
+    const own = () =>
+      Promise.all(["Minute", "Hour", "Day of the week"].map((name) => part(name).inputValue()));
+    await choose("Once a month");
+    await expect.poll(schedule).toEqual(["0 0 1 * *", "ACTIVE"]);
+    await page.reload();
+    await page.locator(".schedule:enabled").waitFor();
+    await choose("Own schedule");
+    expect(await own()).toEqual(["0", "0", "*"]);
+    await choose("Every 12 hours");
+    await choose("Own schedule");
+    expect(await own()).toEqual(["0", "*/12", "*"]);
+    await choose("Off");
+    await choose("Own schedule");
+    expect(await own()).toEqual(["", "", ""]);
+    await page.getByText("This is not a schedule").waitFor();
+    await expect.poll(() => changes.at(-1)).toEqual({ backup_system_state: "DISACTIVE" });
+  });
+
   test("of the user's own is stored once it is one, and stays when its choice is clicked again", async () => {
     await open(BACKUP);
     const own = page.getByLabel("Own schedule");
     await own.check();
-    await expect.poll(schedule).toEqual(["0 0 * * 6", "ACTIVE"]);
     for (const [name, text] of [
       ["Minute", "30"],
       ["Hour", "2"],
+      ["Day", "*"],
+      ["Month", "*"],
       ["Day of the week", "1"],
     ] as const)
-      await part(name).fill(text);
+      await page.getByRole("textbox", { name, exact: name === "Day" }).fill(text);
     await expect.poll(schedule).toEqual(["30 2 * * 1", "ACTIVE"]);
     await part("Month").fill("x");
     await page.getByText("This is not a schedule").waitFor();
@@ -72,8 +95,9 @@ describe("a schedule", () => {
 
   test("whose check comes too late is dropped", async () => {
     await open(BACKUP);
+    await page.getByLabel("Once a day").check();
+    await expect.poll(schedule).toEqual(["0 0 * * *", "ACTIVE"]);
     await page.getByLabel("Own schedule").check();
-    await expect.poll(async () => (await schedule())[1]).toBe("ACTIVE");
     const answerFirst = await holdBack(page, /\/backup\/validate$/);
     const changes = watchChanges();
     await part("Hour").fill("5");

@@ -15,14 +15,12 @@ interface ScheduleOptions {
   state: "backup_system_state" | "dbmaint_state";
   /** Where the server tells whether a text is a schedule. */
   validation: string;
-  /** What the user's own schedule begins with. */
-  ownAtFirst: string;
   /** What is chosen is stored without a message. */
   isQuiet?: boolean;
 }
 
 /** Never, and the schedules on offer. After them comes one that the user writes. */
-const presets = [undefined, "0 */12 * * *", "0 0 * * *", "0 0 * * 0", "0 0 1 * *"];
+const presets = ["", "0 */12 * * *", "0 0 * * *", "0 0 * * 0", "0 0 1 * *"];
 const OWN = presets.length;
 
 /** When the server does something by itself. A choice counts at once. */
@@ -35,26 +33,28 @@ export class Schedule {
     private readonly options: ScheduleOptions,
   ) {
     render(this.#template(), box);
-    this.#own = options.ownAtFirst;
   }
 
   /** Shows what the server has. From now on it can be changed. */
   show(settings: Settings): void {
     find<HTMLFieldSetElement>("fieldset", this.box).disabled = false;
     const { schedule, state } = this.options;
-    const stored = settings[state]?.value === "ACTIVE" ? settings[schedule]?.value : undefined;
-    const preset = presets.findIndex((preset) => preset === (stored || undefined));
+    const stored = settings[state]?.value === "ACTIVE" ? String(settings[schedule]?.value ?? "") : "";
+    const preset = presets.indexOf(stored);
     const choice = preset < 0 ? OWN : preset;
-    if (choice === OWN) this.#own = String(stored);
+    this.#own = stored;
     find<HTMLInputElement>(`[value="${choice}"]`, this.box).checked = true;
     this.#ownBox.hidden = choice !== OWN;
   }
 
   async #choose(choice: number): Promise<void> {
-    const isChosen = this.#checks.open();
     this.#ownBox.hidden = choice !== OWN;
-    if (choice === OWN) return this.#storeOwn();
-    if (await this.#store(presets[choice], this.options.isQuiet)) return;
+    // It begins as the one in force: a look at it changes nothing.
+    if (choice === OWN) return;
+    const isChosen = this.#checks.open();
+    const schedule = presets[choice] ?? "";
+    this.#own = schedule;
+    if (await this.#store(schedule, this.options.isQuiet)) return;
     // What hasn't been stored doesn't stay chosen.
     const settings = isChosen() && (await pullSystemSettings());
     if (settings && isChosen()) this.show(settings);
@@ -74,7 +74,7 @@ export class Schedule {
     if (isSchedule) void this.#store(schedule, true);
   }
 
-  #store(schedule: string | undefined, isQuiet = false): Promise<boolean> {
+  #store(schedule: string, isQuiet = false): Promise<boolean> {
     const { options } = this;
     const values: SettingValues = schedule
       ? { [options.schedule]: schedule, [options.state]: "ACTIVE" }
@@ -97,6 +97,7 @@ export class Schedule {
   set #own(schedule: string) {
     const parts = schedule.split(/\s+/);
     for (const [place, field] of this.#ownFields.entries()) field.value = parts[place] ?? "";
+    find(".field-problem", this.box).hidden = schedule !== "";
   }
 
   #template() {

@@ -27,7 +27,6 @@ async function GetSettingsBackup(): Promise<void> {
     schedule: "backup_system_schedule",
     state: "backup_system_state",
     validation: "backup/validate",
-    ownAtFirst: "0 0 * * 6",
     isQuiet: true,
   });
   const [settings, { isSupported }] = await Promise.all([

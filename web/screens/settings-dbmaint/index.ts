@@ -13,7 +13,6 @@ document.addEventListener("lang-ready", async () => {
     schedule: "dbmaint_schedule",
     state: "dbmaint_state",
     validation: "dbmaint/validate",
-    ownAtFirst: "0 0 * * *",
   });
   const showLimits = startTasks();
   startTrace();
