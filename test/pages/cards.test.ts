@@ -92,6 +92,29 @@ test("the guest cards and their dialogs look right", async () => {
   await pages.shoot("guest-card-return", GUESTS, visit, click("Take the card back"));
 }, 240_000);
 
+test("a calendar stays in the window, and off its field", async () => {
+  await open(GUESTS);
+  await button("Edit the visit").click();
+  const calendar = page.locator(".flatpickr-calendar.open");
+  for (const [width, height] of [
+    [1366, 640],
+    [1024, 600],
+    [390, 844],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    for (const label of ["Valid from", "Valid to"]) {
+      // The second click wouldn't reach a field that is covered.
+      for (let clicks = 0; clicks < 2; clicks++) await field(label).click();
+      const box = await calendar.boundingBox();
+      if (!box) throw new Error("There is no calendar");
+      expect(Math.min(box.x, box.y)).toBeGreaterThanOrEqual(0);
+      expect(box.x + box.width).toBeLessThanOrEqual(width);
+      expect(box.y + box.height).toBeLessThanOrEqual(height);
+      await page.keyboard.press("Escape");
+    }
+  }
+});
+
 describe("the cards", () => {
   test("are added by their whole numbers only", async () => {
     await open(CARDS);

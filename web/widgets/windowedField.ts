@@ -12,13 +12,14 @@ const show: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
 /** Above its field a window hides nothing of what comes next. Where there is no room it goes below, or else beside it. */
 function place({ _input, calendarContainer }: flatpickr.Instance): void {
   const { top, right, bottom, left } = _input.getBoundingClientRect();
-  const { offsetWidth, offsetHeight, style } = calendarContainer;
+  const { offsetWidth: width, offsetHeight: height, style } = calendarContainer;
   const { clientWidth, clientHeight } = document.documentElement;
-  const isAbove = top > offsetHeight;
-  const isBeside = !isAbove && bottom + offsetHeight > clientHeight;
   const within = (start: number, length: number, room: number) => Math.max(0, Math.min(start, room - length));
-  style.left = `${scrollX + within(isBeside ? right : left, offsetWidth, clientWidth)}px`;
-  style.top = `${scrollY + within(isAbove ? top - offsetHeight : bottom, offsetHeight, clientHeight)}px`;
+  const isAbove = top >= height;
+  const isBeside = !isAbove && bottom + height > clientHeight;
+  const side = right + width > clientWidth ? left - width : right;
+  style.left = `${scrollX + within(isBeside ? side : left, width, clientWidth)}px`;
+  style.top = `${scrollY + within(isAbove ? top - height : bottom, height, clientHeight)}px`;
 }
 
 const hide: flatpickr.Options.Hook = (_dates, _text, { calendarContainer }) => {
