@@ -51,7 +51,7 @@ interface Card {
 }
 
 /** What a save tells of the parts that may fail while the rest is stored. */
-const refusals: Record<string, string> = {
+const refusals = {
   lockTimeParams: "PUT_CONTROLLER_LOCK_TIMES_ERROR",
   modes: "PUT_CONTROLLER_MODES_ERROR",
   modeZones: "UPDATE_MODE_TIME_ZONES_ERROR",
@@ -173,8 +173,8 @@ function reopen({ controller, opener }: Card): void {
 
 /** What was sent and doesn't come back is what wasn't taken. */
 function refusalOf(sent: Record<string, unknown>, taken: Record<string, unknown>): string | undefined {
-  const refused = Object.keys(refusals).filter((part) => sent[part] && !taken[part]);
-  return refused.length > 1 ? "PUT_CONTROLLER_PARAMS_ERROR" : refusals[refused[0] ?? ""];
+  const told = Object.entries(refusals).flatMap(([part, code]) => (sent[part] && !taken[part] ? code : []));
+  return told.length > 1 ? "PUT_CONTROLLER_PARAMS_ERROR" : told[0];
 }
 
 function draw(): void {
