@@ -19,6 +19,8 @@ export async function holdOfAccessMap(people: number): Promise<number> {
       direction: id % 2,
       type: 2,
       time: Date.now(),
+      instant: Date.now(),
+      hasGoneOn: false,
       displayFlag: true,
       cntrlId: 1,
       employeeId: id,

@@ -134,31 +134,37 @@ onBothEngines((database) => {
     expect(await gateway.unrecorded([told, byButton, later])).toEqual([byButton, later]);
   });
 
-  test("somebody stays where they were seen last when an older passage is read late", async () => {
-    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
-    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
-    const seenAt = async (one: IncomingEvent) => {
-      await recordsOf(one);
-      return gateway.userMap.get(1)?.time;
-    };
-    expect(await seenAt(passage)).toBe(time + 100);
-    expect(await seenAt({ ...passage, time: time - 60_000 })).toBe(time + 100);
-    now.mockReturnValue(time - 3_600_000);
-    expect(await seenAt({ ...passage, time: time - 3_600_000 })).toBe(time - 3_599_900);
-    now.mockRestore();
-  });
+  describe("somebody is where they passed last, also after a restart:", () => {
+    const AHEAD = 3600;
 
-  test("a restart moves nobody, though a refusal and a late journal were recorded last", async () => {
-    const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
-    const passage = event("EVENT_KEY_FOUND_DOOR_UNLOCKED");
-    const late = { ...passage, time: time - 60_000, direction: OUT };
-    await recordsOf(passage, late, event("EVENT_KEY_NOT_FOUND", { time: time + 30_000, direction: OUT }));
-    const place = { ...gateway.userMap.get(1) };
-    expect(place).toMatchObject({ entityId: 1, time: time + 100 });
-    await gateway.stop();
-    await gateway.init();
-    expect(gateway.userMap.get(1)).toMatchObject({ ...place, updatedAt: expect.anything() });
-    now.mockRestore();
+    /** In seconds, by the clock of the door, and when we heard of it at once. */
+    test.each<[string, last: number, ...passages: [time: number, heardAt?: number][]]>([
+      ["what comes after a gap counts by its own time", 30, [10, 10], [30], [20]],
+      ["and not when the door was passed long before", 20, [20, 20], [10]],
+      ["others count in their order, whatever the clocks say", 5, [20, 10], [5, 20], [15]],
+      ["also those that the database has taken late", 20, [20, 20], [10, 10]],
+      ["since the clocks were set back, every one counts", 20, [AHEAD, AHEAD], [20]],
+      ["and so it is a day later", 20, [AHEAD, AHEAD], [20, 20], [10]],
+    ])("%s", async (_, last, ...passages) => {
+      const now = vi.spyOn(Date, "now").mockReturnValue(time + 60_000);
+      const events = passages.map(([second, heardAt]) =>
+        event("EVENT_KEY_FOUND_DOOR_UNLOCKED", {
+          utcTimeZoneInfo: { id: 18, rowId: 18, GMTOffset: 0 },
+          time: time + second * 1000,
+          heardAt: heardAt && time + heardAt * 1000,
+        }),
+      );
+      const refused = event("EVENT_KEY_NOT_FOUND", { time: time + 50_000 });
+      gateway.userMap.clear();
+      await recordsOf(...events, refused);
+      const place = gateway.userMap.get(1);
+      expect(place?.time).toBe(time + last * 1000 + 100);
+      now.mockReturnValue(time + 24 * 3_600_000);
+      await gateway.stop();
+      await gateway.init();
+      expect(gateway.userMap.get(1)).toEqual(place);
+      now.mockRestore();
+    });
   });
 
   test("a door without a pass point in use belongs to the zone of its controller", async () => {

@@ -1,4 +1,3 @@
-import { isOutrun } from "../models/accessGateWay.ts";
 import { isOutage } from "../models/database/outage.ts";
 import type { Models } from "../models/registry.ts";
 import { attempt, type BasicResponse, failure, isOk, ok, unwrap } from "../utils/response.ts";
@@ -12,7 +11,6 @@ import type { AccessEvent, IncomingEvent, LastAccess, Presented } from "./access
 import { AccessWorkflow } from "./accessGateway/workflow.ts";
 import { isCardless, needsHolder } from "./eventTypes.ts";
 import { nowText, timeDiff } from "./helpers.ts";
-import { setting } from "./settings.ts";
 import type { MessageKey } from "./systemLogMessage.ts";
 import { EventSource, EventType } from "./vantel_event_info.ts";
 
@@ -141,7 +139,7 @@ export class AccessGateWayClass {
 
   private async loadLastAccesses(): Promise<BasicResponse> {
     const done = ok("Init last event to queue done. Set ready flag.");
-    const { AccessGateWayEvent, Employee, PassPoint, utcTimeZone } = this.models;
+    const { AccessGateWayEvent, Employee, PassPoint } = this.models;
     const employees = await Employee.readShortData();
     if (employees.status === "ERROR_NOT_FOUND") {
       log.console("INIT", "EMPLOYEES_GET_ERROR_NOT_FOUND", "", "INFO");
@@ -151,10 +149,7 @@ export class AccessGateWayClass {
       log.console("INIT", "EMPLOYEES_GET_ERROR", ` STATUS:  [${employees.status}]`);
       return failure("UNEXPTED_ERROR", employees.message);
     }
-    const offset = await utcTimeZone.getGMTOffset(Number(setting("time_zone_value")));
-    const now = Date.now() + (isOk(offset) ? offset.data : 0);
-    const ids = employees.data.map(({ id }) => id);
-    const records = await AccessGateWayEvent.getLastEventByWorker(ids, now);
+    const records = await AccessGateWayEvent.getLastEventByWorker(employees.data.map(({ id }) => id));
     if (!isOk(records)) {
       log.console("INIT", "EMPLOYEE_LAST_EVENT_ERROR", ` STATUS:  [${records.status}]`);
       return done;
@@ -286,10 +281,12 @@ export class AccessGateWayClass {
     return written;
   }
 
-  /** Whether somebody was seen elsewhere since a passage that is read late. */
-  private hasGoneOn(employeeId: number, { heardAt = 0, time, utcTimeZoneInfo }: IncomingEvent): boolean {
+  /** Whether somebody was seen elsewhere since. What seems to lie ahead is from before the clocks were set back. */
+  private hasGoneOn(employeeId: number, event: IncomingEvent): boolean {
     const last = this.userMap.get(employeeId);
-    return last !== undefined && isOutrun({ time, heardAt }, last, utcTimeZoneInfo.GMTOffset ?? 0);
+    // Older versions kept no instants.
+    const lastSeenAt = last?.instant ?? Number(last?.createdAt ?? 0);
+    return lastSeenAt > instantOf(event) && lastSeenAt <= Date.now();
   }
 
   private remember(employeeId: number, record: LastAccess, code: string): void {

@@ -104,7 +104,13 @@ export class FotoVerificationClass {
     });
   }
 
-  private async instantOf({ time, utcTimeZoneId, createdAt }: AccessGateWayEventRow): Promise<number> {
+  private async instantOf({
+    instant,
+    time,
+    utcTimeZoneId,
+    createdAt,
+  }: AccessGateWayEventRow): Promise<number> {
+    if (instant !== null) return instant;
     const offset = utcTimeZoneId ? await this.models.utcTimeZone.getGMTOffset(utcTimeZoneId) : undefined;
     return instantAt(time ?? 0, offset && isOk(offset) ? offset.data : undefined, createdAt.getTime());
   }

@@ -68,17 +68,6 @@ export function addsReference(table: string, column: string, target: string): St
   };
 }
 
-/** Every version makes the indexes that it misses by itself, so that nothing has to bring it back. */
-export function dropsIndex(table: string, fields: string[]): Step {
-  return {
-    async up(schema) {
-      for (const [index, columns] of (await schema.tables()).get(table)?.indexes ?? [])
-        if (String(columns) === String(fields)) await schema.dropIndex(index);
-    },
-    async down() {},
-  };
-}
-
 export function inOrder(...steps: Step[]): Step {
   return {
     async up(schema) {

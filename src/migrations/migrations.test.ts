@@ -31,9 +31,6 @@ test("every column that a model has reaches a released database", async () => {
     expect([...(standing.get(definition.name)?.columns ?? [])]).toEqual(
       expect.arrayContaining(Object.keys(definition.columns)),
     );
-  const indexes = [...(standing.get("AccessGateWayEvents")?.indexes.values() ?? [])].map(String);
-  expect(indexes).toContain("employeeId,time,type");
-  expect(indexes).not.toContain("employeeId,time");
 });
 
 test("doors that an older version has evacuated and forgotten don't open at the update", async () => {

@@ -1,4 +1,5 @@
-import { dropsIndex, inOrder, type Step } from "./changes.ts";
+import { bigint, boolean } from "../models/database/columns.ts";
+import { addsColumns, inOrder, type Step } from "./changes.ts";
 
 /**
  * Older versions forgot a fire in which the server restarted: doors that had locked by then weren't told of any more, and
@@ -11,4 +12,10 @@ const endsForgottenFires: Step = {
   async down() {},
 };
 
-export const v_2_7 = inOrder(endsForgottenFires, dropsIndex("AccessGateWayEvents", ["employeeId", "time"]));
+export const v_2_7 = inOrder(
+  endsForgottenFires,
+  addsColumns("AccessGateWayEvents", {
+    instant: bigint(),
+    hasGoneOn: boolean({ required: true, default: false }),
+  }),
+);

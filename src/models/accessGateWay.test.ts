@@ -64,25 +64,11 @@ onBothEngines((database) => {
     expect(await Event.history("1", "1")).toMatchObject({ data: [{ time: 999 }] });
   });
 
-  test("each employee is where the last admission was, however late others were stored", async () => {
+  test("each employee is where the last admission was that tells where they are", async () => {
     const admission = { type: EVENT_KEY_FOUND_DOOR_UNLOCKED, entityId: 1 };
-    const now = 1_000_000;
-    const last = async (...records: object[]) => {
-      await Event.empty();
-      const ids = await push(...records.map((record) => ({ ...admission, ...record })));
-      const found = dataOf(await Event.getLastEventByWorker([1, 77], now));
-      return ids.indexOf(found[0]?.id ?? 0);
-    };
-    const [yesterday, today, ahead] = [100_000, 900_000, 2_000_000];
-    const refused = { type: EventType.EVENT_KEY_NOT_FOUND };
-    expect(await last({ time: today }, { time: yesterday }, { time: now, ...refused }, { time: null })).toBe(
-      0,
-    );
-    // The clocks of two doors differ a little.
-    expect(await last({ time: today }, { time: today - 10_000 })).toBe(1);
-    // The clocks were set back.
-    expect(await last({ time: ahead }, { time: yesterday }, { time: today })).toBe(2);
-    expect(await last({ time: today }, { time: ahead })).toBe(1);
+    const [, last] = await push({ ...admission, time: 2 }, { ...admission, time: 1 });
+    await push({ ...admission, time: 3, hasGoneOn: true }, { type: EventType.EVENT_KEY_NOT_FOUND, time: 4 });
+    expect(await Event.getLastEventByWorker([1, 77])).toMatchObject({ data: [{ id: last }] });
     expect(await Event.getLastEventByWorker([77])).toMatchObject({ status: "ERROR_NOT_FOUND", data: {} });
   });
 

@@ -4,7 +4,7 @@ import { Log } from "../utils/logger.ts";
 import { wholeNumber } from "../utils/numbers.ts";
 import { attempt, type BasicResponse, failure, ok } from "../utils/response.ts";
 import { type AccessJournalRow, journalRows } from "./accessGateWay/journalRows.ts";
-import { guessHeardAt, isOutrun, lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
+import { lastAdmissions } from "./accessGateWay/lastAdmissions.ts";
 import { type PassagesReport, zonePassages } from "./accessGateWay/passagesReport.ts";
 import {
   bigint,
@@ -36,6 +36,10 @@ const columns = {
   type: integer({ required: true }),
   /** The site's wall clock, written as if it were UTC. */
   time: bigint(),
+  /** When we heard of it or, if that was late, the same time as an instant. Records of older versions have none. */
+  instant: bigint(),
+  /** Its holder had been seen elsewhere since when we heard of it: it doesn't tell where he is. */
+  hasGoneOn: boolean({ required: true, default: false }),
   /** Of the two records of a passage between two zones, the journal shows one. */
   displayFlag: boolean({ required: true, default: true }),
   cntrlId: reference("Controllers"),
@@ -48,7 +52,6 @@ const columns = {
 };
 
 export { type AccessJournalRow, PAIR_TIME_OFFSET_MS } from "./accessGateWay/journalRows.ts";
-export { isOutrun } from "./accessGateWay/lastAdmissions.ts";
 export type { PassagesReport } from "./accessGateWay/passagesReport.ts";
 
 type Columns = typeof columns;
@@ -97,7 +100,8 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     columns,
     { name: "AccessGateWayEvent_time_displayFlag", fields: ["time", "displayFlag"] },
     ["cntrlId", "time"],
-    ["employeeId", "time", "type"],
+    ["employeeId", "time"],
+    ["employeeId", "type", "id"],
     ["passPointId", "time"],
     ["entityId", "time"],
   );
@@ -123,22 +127,13 @@ export class AccessGateWayEvent extends ExchangeableModel<Columns> {
     });
   }
 
-  /** Where each employee was let in last. `now` is the time on the walls of the site. */
-  getLastEventByWorker(
-    employeeIds: number[],
-    now = Date.now(),
-  ): Promise<BasicResponse<AccessGateWayEventRow[]>> {
+  /** Where each employee is: they were let in there last. */
+  getLastEventByWorker(employeeIds: number[]): Promise<BasicResponse<AccessGateWayEventRow[]>> {
     return attempt(async () => {
-      const id = await lastAdmissions(this.table.connection, now);
-      const offset = now - Date.now();
-      const last = new Map<number | null, AccessGateWayEventRow>();
-      for (const record of await this.table.find({ where: { id }, order: [["id", "ASC"]] })) {
-        const known = last.get(record.employeeId);
-        const heardAt = guessHeardAt(record, offset);
-        if (!known || !isOutrun({ ...record, heardAt }, known, offset)) last.set(record.employeeId, record);
-      }
-      const records = employeeIds.flatMap((employeeId) => last.get(employeeId) ?? []);
-      return records.length > 0 ? ok(pulled, records) : failure("ERROR_NOT_FOUND", pulled, {});
+      const last = await lastAdmissions(this.table.connection);
+      const ids = employeeIds.flatMap((id) => last.get(id) ?? []);
+      if (ids.length === 0) return failure("ERROR_NOT_FOUND", pulled, {});
+      return ok(pulled, await this.table.find({ where: { id: ids } }));
     });
   }
 

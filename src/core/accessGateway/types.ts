@@ -11,7 +11,7 @@ export interface IncomingEvent {
   direction: number;
   /** The site's wall clock, written as if it were UTC. */
   time: number;
-  /** When we heard of it, as an instant. If that wasn't at once, it is 0. */
+  /** When we heard of it, as an instant. Without it that was late. */
   heardAt?: number;
   /** The clock of the door was wrong: nobody knows when it happened. */
   isMisdated?: boolean;

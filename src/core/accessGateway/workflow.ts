@@ -1,12 +1,13 @@
 import { PAIR_TIME_OFFSET_MS } from "../../models/accessGateWay.ts";
+import type { ControllerRow } from "../../models/controller.ts";
 import { RowState } from "../../models/database/removal.ts";
 import type { PassPointRow } from "../../models/passPoints.ts";
 import type { Models } from "../../models/registry.ts";
-import { attempt, type BasicResponse, found, isOk, ok, unwrap } from "../../utils/response.ts";
+import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
 import { EventSource } from "../vantel_event_info.ts";
 import type { AGWEventGeneratorClass } from "./eventGenerator.ts";
 import { log } from "./log.ts";
-import type { AccessEvent, LastAccess } from "./types.ts";
+import type { AccessEvent, IncomingEvent, LastAccess } from "./types.ts";
 
 const { EVENT_SOURCE_INSIDE: ENTRY, EVENT_SOURCE_OUTSIDE: EXIT } = EventSource;
 
@@ -20,26 +21,17 @@ export class AccessWorkflow {
   /** Answers with the records written. With them the event has stopped waiting. */
   makeAccessEventFlow(event: AccessEvent, waitingId?: number): Promise<BasicResponse<LastAccess[]>> {
     return attempt(async () => {
-      const { Controller, PassPoint, WaitingAccessEvent } = this.models;
-      const [passPoint, controller] = await Promise.all([
-        PassPoint.getByControllerId(event.cntrlId),
-        Controller.getProps(event.cntrlId),
-      ]);
-      if (!found(controller)) {
-        const waiting = await WaitingAccessEvent.table.findById(waitingId);
-        const { cntrlId = event.cntrlId } = (waiting?.event ?? {}) as Partial<AccessEvent>;
-        // It was replaced since.
-        if (cntrlId !== event.cntrlId) return this.makeAccessEventFlow({ ...event, cntrlId }, waitingId);
-      }
-      const point = found(passPoint);
+      const controller = await this.controllerOf(event, waitingId);
+      const point =
+        controller && (await this.models.PassPoint.table.findOne({ controllerId: controller.id }));
+      // Of a controller that was deleted meanwhile the records stay, and name none.
+      const told = { ...event, cntrlId: controller?.id ?? null };
       if (point?.state) {
-        await this.takeGuestCard(event, point);
-        const written = await this.write(passage(event, point), waitingId);
+        await this.takeGuestCard(told, point);
+        const written = await this.write(passage(told, point), waitingId);
         return ok("Makes pass point event done succseffully.", written);
       }
-      // Of a controller that was deleted meanwhile the records stay, and name none.
-      const { id: cntrlId = null, entityId = null } = found(controller) ?? {};
-      const written = await this.write([{ ...event, cntrlId, entityId }], waitingId);
+      const written = await this.write([{ ...told, entityId: controller?.entityId ?? null }], waitingId);
       return ok("Makes ones Access Workflow evnts done succseffully.", written);
     });
   }
@@ -47,6 +39,18 @@ export class AccessWorkflow {
   /** Nothing is to be recorded of the event, or nothing more. */
   async forget(waitingId?: number): Promise<void> {
     if (waitingId !== undefined) await this.models.WaitingAccessEvent.table.delete({ id: waitingId });
+  }
+
+  /** Who has told of an event or, if it was replaced since, its successor: what waits in the table names that one. */
+  private async controllerOf(
+    { cntrlId }: AccessEvent,
+    waitingId?: number,
+  ): Promise<ControllerRow | undefined> {
+    const { Controller, WaitingAccessEvent } = this.models;
+    const own = await Controller.table.findById(cntrlId);
+    if (own) return own;
+    const waiting = await WaitingAccessEvent.table.findById(waitingId);
+    return waiting && Controller.table.findById((waiting.event as IncomingEvent).cntrlId);
   }
 
   private async write(events: AccessEvent[], waitingId?: number): Promise<LastAccess[]> {

@@ -213,7 +213,7 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     type,
     flags,
     time: epochTime,
-    heardAt: controller.journal.isLate ? 0 : Date.now(),
+    heardAt: controller.journal.isLate ? undefined : Date.now(),
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId, GMTOffset: utcTimeZone.GMTOffset },
   };
