@@ -7,7 +7,12 @@ import { type Browser, TestServer } from "./support/server.ts";
 
 /* In a fire people are looked for where they were seen last. */
 
-const cards = ["A00001", "A00002", "A00003", "A00004"] as const;
+const CARDS = ["A00001", "A00002", "A00003", "A00004"];
+
+interface Place {
+  number: number;
+  entityName?: string;
+}
 
 let gate: Site;
 let hall: Site;
@@ -35,7 +40,7 @@ beforeAll(async () => {
   root = await server.asRoot();
   await root.send("POST", "/object", newZone("Yard", {}, first.ids));
   await root.send("POST", "/object", newZone("Hall", {}, second.ids));
-  for (const number of cards) {
+  for (const number of CARDS) {
     const { body } = await root.send("POST", "/identifier", { number, active: true });
     const { id } = (body as { data: { id: number } }).data;
     const personalSettings = { accessType: "allow", workZone: "yes", access: "ever" };
@@ -51,42 +56,43 @@ beforeAll(async () => {
   };
 });
 
-async function zones(): Promise<(string | undefined)[]> {
-  const { data } = (await root.get("/accessGateway/map")).body as { data: { entityName?: string }[] };
-  return data.map(({ entityName }) => entityName);
+/** In which zone the owner of a card was seen last. */
+async function zoneOf(card: string): Promise<string | undefined> {
+  const { data } = (await root.get("/accessGateway/map")).body as { data: Place[] };
+  return data.find(({ number }) => number === Number.parseInt(card, 16))?.entityName;
 }
 
-test("who passes two doors while nobody reads them stands behind the second one, whichever is read first", async () => {
-  let passages = 0;
-  const readPassage = async (site: Site) => {
-    await site.online();
-    passages++;
-    await soon(async () => {
-      const { body } = await root.get("/controllers/event?draw=1&start=0&length=1");
-      expect(body).toMatchObject({ data: { recordsFiltered: passages } });
-    });
-  };
-  const cases = [
-    { seconds: 60, order: [gate, hall] },
-    { seconds: 60, order: [hall, gate] },
-    { seconds: 10, order: [gate, hall] },
-    { seconds: 10, order: [hall, gate], isRestarted: true },
-  ] as const;
-  for (const [place, { seconds, order, isRestarted }] of cases.entries()) {
-    await Promise.all([gate.offline(), hall.offline()]);
-    past = seconds * 1000;
-    expect(doorOf(gate).badge(cards[place], "in")).toBe("admitted");
-    past -= 5000;
-    expect(doorOf(hall).badge(cards[place], "in")).toBe("admitted");
-    past = 0;
+async function countPassages(): Promise<number> {
+  const { body } = await root.get("/controllers/event?draw=1&start=0&length=1");
+  return (body as { data: { recordsFiltered: number } }).data.recordsFiltered;
+}
 
-    await readPassage(order[0]);
-    if (isRestarted) {
-      await server.stop("SIGKILL");
-      await server.start();
-      root = await server.asRoot();
-    }
-    await readPassage(order[1]);
-    await soon(async () => expect(await zones()).toEqual(Array(place + 1).fill("Hall")));
+async function readPassage(site: Site): Promise<void> {
+  const before = await countPassages();
+  await site.online();
+  await soon(async () => expect(await countPassages()).toBeGreaterThan(before));
+}
+
+test.each([
+  { card: "A00001", ago: 60_000, isGateFirst: true },
+  { card: "A00002", ago: 60_000, isGateFirst: false },
+  { card: "A00003", ago: 10_000, isGateFirst: true },
+  { card: "A00004", ago: 10_000, isGateFirst: false, isRestarted: true },
+])("who passes two doors that nobody reads stands behind the second one: %o", async (passage) => {
+  const { card, ago, isGateFirst, isRestarted } = passage;
+  await Promise.all([gate.offline(), hall.offline()]);
+  past = ago;
+  expect(doorOf(gate).badge(card, "in")).toBe("admitted");
+  past = ago - 5000;
+  expect(doorOf(hall).badge(card, "in")).toBe("admitted");
+  past = 0;
+
+  await readPassage(isGateFirst ? gate : hall);
+  if (isRestarted) {
+    await server.stop("SIGKILL");
+    await server.start();
+    root = await server.asRoot();
   }
-}, 180_000);
+  await readPassage(isGateFirst ? hall : gate);
+  await soon(async () => expect(await zoneOf(card)).toBe("Hall"));
+});

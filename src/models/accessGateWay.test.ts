@@ -152,7 +152,7 @@ onBothEngines((database) => {
       { name: "", entityInsideName: "Office", entityOutsideName: "Street" },
       { name: "", entityInsideName: "Street", entityOutsideName: "Office" },
     ]);
-    await models.PassPoint.change(1, 2, "outside");
+    await models.PassPoint.change(1, 2, "outside", null, false);
   });
 
   test("a side's own title stands in place of its zone, but not of one that it had before", async () => {
@@ -163,7 +163,7 @@ onBothEngines((database) => {
     await push({ ...exit, entityId: 3, time: 2000 }, { ...entry, time: 2100 });
     const { data } = dataOf(await Event.events({ order: [["time", "asc"]] }, true));
     expect(data.map(({ passPoint }) => passPoint.entityOutsideName)).toEqual(["Street", "Hall"]);
-    await models.PassPoint.change(1, 2, "outside");
+    await models.PassPoint.change(1, 2, "outside", null, false);
   });
 
   test("the journal goes on without the other zones when they can't be read", async () => {

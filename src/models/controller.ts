@@ -28,7 +28,7 @@ import {
 import { reduceModelResponse } from "./database/reduceModelResponse.ts";
 import { defineTable, isComplete, type PageQuery } from "./database/table.ts";
 
-export type { PassagePoint } from "./controller/passagePoints.ts";
+export { type PassagePoint, shownPassPoint } from "./controller/passagePoints.ts";
 
 const log = new Log("CONTROLLER_MODEL", process.env.MODELS_LOG_LEVEL);
 

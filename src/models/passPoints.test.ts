@@ -29,12 +29,16 @@ onBothEngines((database) => {
     });
   });
 
-  test("the zone 0 clears a side, and a title left out is gone", async () => {
+  test("the zone 0 clears a side, and what is left out stays", async () => {
     await PassPoint.change(1, 1, "inside", "Hall", true);
     await PassPoint.change(1, 0, "inside");
-    expect(await PassPoint.getByControllerId(1)).toMatchObject({
-      data: { insideEntityId: null, insZoneTitle: null, isActiveInsTitle: false },
-    });
+    const hall = { insideEntityId: null, insZoneTitle: "Hall", isActiveInsTitle: true };
+    expect(await PassPoint.getByControllerId(1)).toMatchObject({ data: hall });
+    await PassPoint.change(1, undefined, "inside", null, false);
+    await PassPoint.change(1, 2, "inside");
+    await PassPoint.change(1, undefined, "inside", "Yard");
+    const yard = { insideEntityId: 2, insZoneTitle: "Yard", isActiveInsTitle: false };
+    expect(await PassPoint.getByControllerId(1)).toMatchObject({ data: yard });
   });
 
   test("what can't be done changes nothing", async () => {

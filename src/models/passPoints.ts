@@ -44,24 +44,27 @@ export class PassPoint extends ExchangeableModel<Columns> {
     return this.set(controllerId, { state });
   }
 
-  /** Sets one side. The zone 0 stands for none, and without one it stays. */
+  /** Sets one side. The zone 0 stands for none, and what is left out stays as it is. */
   async change(
     controllerId: Maybe<number>,
     entityId: Maybe<number>,
     side: Maybe<string>,
-    title: string | null = null,
-    isActiveTitle: Maybe<boolean> = false,
+    title?: string | null,
+    isActiveTitle?: boolean,
   ): Promise<BasicResponse<PassPointRow>> {
     if (controllerId == null || side == null)
       return wrongIncomingData(controllerId, entityId, side, title, isActiveTitle);
-    const zone = entityId === undefined ? undefined : entityId || null;
-    const isShown = isActiveTitle ?? false;
+    const zone = entityId === 0 ? null : entityId;
     if (side === this.DIRECTIONS.INSIDE)
-      return this.set(controllerId, { insideEntityId: zone, isActiveInsTitle: isShown, insZoneTitle: title });
+      return this.set(controllerId, {
+        insideEntityId: zone,
+        isActiveInsTitle: isActiveTitle,
+        insZoneTitle: title,
+      });
     if (side === this.DIRECTIONS.OUTSIDE)
       return this.set(controllerId, {
         outsideEntitysId: zone,
-        isActiveOutTitle: isShown,
+        isActiveOutTitle: isActiveTitle,
         outZoneTitle: title,
       });
     return failure("ERROR", "Type point error.");

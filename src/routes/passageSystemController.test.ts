@@ -69,8 +69,8 @@ test("the first change of any kind makes the pass point", async () => {
     name: "",
     state: true,
     insideEntityId: null,
-    insZoneTitle: null,
-    isActiveInsTitle: false,
+    insZoneTitle: "In",
+    isActiveInsTitle: true,
     outsideEntitysId: 2,
   });
 

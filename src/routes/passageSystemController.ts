@@ -1,8 +1,8 @@
 import type { MessageKey } from "../core/systemLogMessage.ts";
-import type { PassagePoint } from "../models/controller.ts";
+import { type PassagePoint, shownPassPoint } from "../models/controller.ts";
 import { models } from "../models/index.ts";
 import type { PassPointRow } from "../models/passPoints.ts";
-import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
+import { type BasicResponse, isOk, mapped, unwrap } from "../utils/response.ts";
 import { flag, maybeText, optional, recordOf, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
@@ -14,6 +14,7 @@ const PASSAGE_SYSTEM = "PASSAGE_SYSTEM_CONTROLLER";
 
 export type ListedPassagePoint = Json<PassagePoint>;
 export type PassPoint = Json<PassPointRow>;
+export type ShownPassPoint = Json<ReturnType<typeof shownPassPoint>>;
 
 const columns: SortColumns = new Map([
   ["entityName", "Entity.name"],
@@ -69,7 +70,11 @@ router.put(
     const { controllerId, entityId, title, isActiveTitle } = recordOf(body, side, "DEFAULT_MESSAGE");
     const typePoint = String(params.typePoint);
     const changed = await models.PassPoint.change(controllerId, entityId, typePoint, title, isActiveTitle);
-    return outcome(changed, "PASSAGE_POINTS_UPDATE_OK", "PASSAGE_POINTS_UPDATE_ERROR");
+    const answer = outcome(changed, "PASSAGE_POINTS_UPDATE_OK", "PASSAGE_POINTS_UPDATE_ERROR");
+    if (!isOk(changed)) return answer;
+    // The page can be older than the other side.
+    const stored = unwrap(await models.PassPoint.getByControllerId(controllerId));
+    return { ...answer, data: shownPassPoint(stored) };
   }),
 );
 

@@ -29,12 +29,12 @@ export async function passagePoints(
     return {
       controller: { id, type, name, desc, state, serial },
       ...(zone && { entity: { name: zone.name, comment: zone.comment, color: zone.color } }),
-      ...(passPoint && { passPoint: sidesOf(passPoint) }),
+      ...(passPoint && { passPoint: shownPassPoint(passPoint) }),
     };
   });
 }
 
-function sidesOf(point: PassPointRow): PassagePoint["passPoint"] {
+export function shownPassPoint(point: PassPointRow): NonNullable<PassagePoint["passPoint"]> {
   return {
     outside: {
       entityId: point.outsideEntitysId,

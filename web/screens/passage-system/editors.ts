@@ -1,5 +1,6 @@
 import { html } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
+import type { ShownPassPoint } from "../../../src/routes/passageSystemController.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -96,7 +97,7 @@ export function sideCell(point: Point, side: Side) {
         autocomplete="off"
         aria-label=${zoneTitle}
         placeholder=${zoneTitle}
-        .value=${title ?? ""}
+        value=${title ?? ""}
         ?disabled=${!isActiveTitle}
       />
       <label class="form-check">
@@ -104,7 +105,7 @@ export function sideCell(point: Point, side: Side) {
           class="form-check-input"
           type="checkbox"
           name="is-active-title"
-          .checked=${isActiveTitle}
+          ?checked=${isActiveTitle}
           @change=${toggleTitle}
         />
         <span class="form-check-label">${showTitle}</span>
@@ -118,6 +119,7 @@ function titleField(form: HTMLFormElement): HTMLInputElement {
   return find('[name="title"]', form);
 }
 
+/** Sends what was changed alone: somebody else may have changed the rest since. */
 async function ChangeEntyti(
   point: Point,
   side: Side,
@@ -126,29 +128,26 @@ async function ChangeEntyti(
 ): Promise<void> {
   const toggle = form.closest("tr")?.querySelector<HTMLInputElement>(".j-switch-state");
   const zone = find<HTMLSelectElement>('[name="entityId"]', form);
-  // Somebody else may have chosen another one since.
-  const isChosen = !zone.selectedOptions[0]?.defaultSelected;
-  const chosen = {
-    entityId: Number(zone.value),
-    title: titleField(form).value,
-    isActiveTitle: find<HTMLInputElement>('[name="is-active-title"]', form).checked,
-  };
-  const saved = await runCommand({
+  const title = titleField(form);
+  const flag = find<HTMLInputElement>('[name="is-active-title"]', form);
+  const saved = await runCommand<ShownPassPoint>({
     url: `passagePoints/point/${side}`,
     method: "PUT",
-    data: { controllerId: point.controller.id, ...chosen, entityId: isChosen ? chosen.entityId : undefined },
+    data: {
+      controllerId: point.controller.id,
+      entityId: zone.selectedOptions[0]?.defaultSelected ? undefined : Number(zone.value),
+      title: title.value === title.defaultValue ? undefined : title.value,
+      isActiveTitle: flag.checked === flag.defaultChecked ? undefined : flag.checked,
+    },
     button,
   });
   if (!saved) return;
   const changed = changePoint(
     point,
-    (now) => ({
-      ...editing(side, false)(now),
-      passPoint: { ...(now.passPoint ?? newPassPoint), [side]: chosen },
-    }),
+    (now) => ({ ...editing(side, false)(now), passPoint: saved.data ?? now.passPoint }),
     `.j-edit-${side}`,
   );
-  if (!isChosen || !changed || !toggle || hasZone(changed)) return;
+  if (!changed?.passPoint?.state || !toggle || hasZone(changed)) return;
   // Between no zones nobody can pass.
   toggle.checked = false;
   await EditState(changed, toggle);
