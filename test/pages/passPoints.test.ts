@@ -136,5 +136,14 @@ test("a pass point between two zones is set up, and the journal tells both", asy
   const passage = journal.locator(".event-row").filter({ hasText: "Anna Berg" }).first();
   await passage.waitFor();
   expect(await passage.innerText()).toMatch(/Gate\s+Yard\s+Office/);
+
+  // The page hasn't heard yet of what a colleague has changed, and undoes none of it.
+  const controllerId = Number(await gate.getAttribute("data-id"));
+  await browser.send("PUT", "/passagePoints/point/outside", { controllerId, entityId: 0 });
+  await gate.locator(".j-edit-outside").click();
+  await gate.getByLabel("Show the title").check();
+  await gate.getByLabel("Title instead of the zone").fill("Road");
+  await save(page);
+  await gate.getByText("Road(Exit from the zone)").waitFor();
   expect(pages.faults).toEqual([]);
 }, 120_000);
