@@ -5,7 +5,7 @@ import { useSettings } from "../../test/support/settings.ts";
 import { insertSite } from "../../test/support/site.ts";
 import type { IdentifierRecord } from "../models/identifier.ts";
 import type { Models } from "../models/registry.ts";
-import { BasicResponseFromError, failure } from "../utils/response.ts";
+import { BasicResponseFromError, failure, unwrap } from "../utils/response.ts";
 import { log } from "./accessGateway/log.ts";
 import { type AccessEvent, AccessGateWayClass, type IncomingEvent } from "./accessGatewayClass.ts";
 import { __ResponseAction } from "./global.ts";
@@ -430,6 +430,20 @@ onBothEngines((database) => {
     const records = await recordsOf();
     expect(records.map((record) => record.time)).toEqual([time + 2000, time + 2100]);
     expect(await models.WaitingAccessEvent.table.count()).toBe(0);
+  });
+
+  test("what waits while its controller is replaced happened at the door of its successor", async () => {
+    const door = { type: "G1", idOnBus: 3, entityId: 2 };
+    const [former, successor] = [await models.Controller.add(door, 1), await models.Controller.add(door, 1)];
+    const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { cntrlId: unwrap(former).id });
+    const [first, second] = await gateway.keep([passed, { ...passed, time: time + 5000 }]);
+    const { id: cntrlId } = unwrap(successor);
+    await models.Controller.delete(passed.cntrlId, cntrlId);
+    expect(await recordsOf(first as IncomingEvent)).toMatchObject([{ cntrlId, entityId: 2 }]);
+    expect(second).toBeDefined();
+    await gateway.stop();
+    await gateway.init();
+    expect(await recordsOf()).toMatchObject([{ cntrlId, entityId: 2, time: time + 5000 }]);
   });
 
   test("nothing is taken in until the last records are read, which is tried again", async () => {

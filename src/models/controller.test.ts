@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { onBothEngines } from "../../test/support/database.ts";
 import { dataOf } from "../../test/support/results.ts";
@@ -218,6 +219,28 @@ onBothEngines((database) => {
       expect(await (table as typeof PassPoint.table).count({ controllerId: id })).toBe(0);
     expect(await ControllerSyncLog.getAll({ controllerId: id })).toMatchObject({ data: { length: 1 } });
     expect(await models.AccessGateWayEvent.table.count({ cntrlId: null })).toBe(1);
+  });
+
+  test("a zone that has got or lost a door is another one for whoever has it open", async () => {
+    const stamp = async () => Number((await models.Entity.table.findById(2))?.updatedAt);
+    const isTouchedBy = async (change: () => Promise<unknown>) => {
+      const before = await stamp();
+      await delay(2);
+      await change();
+      return (await stamp()) > before;
+    };
+    const [former, successor] = [await add(), await add()];
+    const changes = [
+      () => Controller.connectObject(former.id, 2),
+      () => add({ entityId: 2 }),
+      () => Controller.delete(former.id, successor.id),
+      () => Controller.connectObject(successor.id, 2),
+      () => Controller.connectObject(successor.id, 1),
+      () => Controller.deleteObject(successor.id),
+    ];
+    const isTouched: boolean[] = [];
+    for (const change of changes) isTouched.push(await isTouchedBy(change));
+    expect(isTouched).toEqual([true, true, true, true, true, false]);
   });
 
   test("a successor takes over a long past in steps, between which others can write", async () => {
