@@ -68,6 +68,8 @@ onBothEngines((database) => {
       service.editDepartment({ departmentId, departmentInfo });
     await edit(old, { forAssigneeEmp: [id] });
     await edit(next, { forAssigneeEmp: [id] });
+    // Whoever still has the old one open can't take them out of the next one.
+    await edit(old, { forUnassignee: [id] });
     expect(await service.getEmployeesIds(old)).toMatchObject({
       data: { departmentEmpIds: [], allEmpIds: [] },
     });
