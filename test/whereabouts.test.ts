@@ -26,15 +26,16 @@ const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, inte
 
 beforeAll(async () => {
   const { engine, drop } = await emptyDatabase("sqlite");
-  const start = async (serial: number) => {
+  // Clocks are set right when they are off by more than 10 s.
+  const start = async (serial: number, clockLead: number) => {
     const site = await startSite({
       serial,
       controllers: mixedControllers(1, serial),
-      now: () => Date.now() - past,
+      now: () => Date.now() - past + clockLead,
     });
     return { site, ids: [...(await storeDevices(engine, site)).values()] };
   };
-  const [first, second] = [await start(216), await start(217)];
+  const [first, second] = [await start(216, 4000), await start(217, -4000)];
   [gate, hall] = [first.site, second.site];
   server = await TestServer.start({ engine });
   root = await server.asRoot();

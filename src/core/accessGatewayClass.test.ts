@@ -151,7 +151,7 @@ onBothEngines((database) => {
         event("EVENT_KEY_FOUND_DOOR_UNLOCKED", {
           utcTimeZoneInfo: { id: 18, rowId: 18, GMTOffset: 0 },
           time: time + second * 1000,
-          heardAt: heardAt && time + heardAt * 1000,
+          instant: heardAt && time + heardAt * 1000,
         }),
       );
       const refused = event("EVENT_KEY_NOT_FOUND", { time: time + 50_000 });

@@ -38,7 +38,7 @@ const columns = {
   time: bigint(),
   /** When we heard of it or, if that was late, the same time as an instant. Records of older versions have none. */
   instant: bigint(),
-  /** Its holder had been seen elsewhere since when we heard of it: it doesn't tell where he is. */
+  /** When it was recorded, its holder had been seen elsewhere since: it doesn't tell where he is. */
   hasGoneOn: boolean({ required: true, default: false }),
   /** Of the two records of a passage between two zones, the journal shows one. */
   displayFlag: boolean({ required: true, default: true }),

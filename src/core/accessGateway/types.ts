@@ -11,8 +11,8 @@ export interface IncomingEvent {
   direction: number;
   /** The site's wall clock, written as if it were UTC. */
   time: number;
-  /** When we heard of it, as an instant. Without it that was late. */
-  heardAt?: number;
+  /** When we heard of it or, if that was late, the same time as an instant. Older versions have kept events without it. */
+  instant?: number;
   /** The clock of the door was wrong: nobody knows when it happened. */
   isMisdated?: boolean;
   /** A number of `EventType`, and its name. */

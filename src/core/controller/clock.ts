@@ -38,6 +38,9 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
       }
       const doorTime = Date.now() + GMTOffset;
       const shown = controller.time?.stamp ?? 0;
+      const lead = Math.ceil((shown - doorTime) / 1000) * 1000;
+      // By this clock it has written its records while we were away.
+      if (journal.wasAway) journal.clockLead = Math.abs(lead) > DRIFT_MS ? 0 : lead;
       if (Math.abs(doorTime - shown) <= TIME_HYST_DEF_VALUE_MS) {
         controller.setOnlineState();
         return ok("Sync time thread done successfully, nothing to sync.");

@@ -1,7 +1,7 @@
 import { isOk } from "../../utils/response.ts";
 import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { namesCard } from "../eventTypes.ts";
-import { toHexString } from "../helpers.ts";
+import { instantAt, toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
 import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
@@ -203,6 +203,7 @@ function codeText(bytes: Iterable<number>): string {
 
 function prepare(controller: Controller, record: DatedRecord, code: string | null): PreparedEvent {
   const { id, inverseDirection, utcTimeZone } = controller.props;
+  const { clockLead, isLate } = controller.journal;
   const { type, flags, addrInBank, address, source, epochTime } = record;
   const isOfKnownCard = namesCard(type.code) && address >= CARDS_BASE_ADDRESS;
   return {
@@ -213,7 +214,7 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     type,
     flags,
     time: epochTime,
-    heardAt: controller.journal.isLate ? undefined : Date.now(),
+    instant: isLate ? instantAt(epochTime - clockLead, utcTimeZone.GMTOffset, Date.now()) : Date.now(),
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId, GMTOffset: utcTimeZone.GMTOffset },
   };

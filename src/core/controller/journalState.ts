@@ -13,6 +13,8 @@ export class JournalState {
   wasAway = true;
   /** Until the journal is read to its end, its records can be from while we were away. */
   isLate = true;
+  /** How far the controller's clock was ahead when it came back, in whole seconds as its records, but in milliseconds. */
+  clockLead = 0;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
   /** When the last visit began that has read all there was, by the clock that nobody sets. */

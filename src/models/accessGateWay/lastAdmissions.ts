@@ -2,7 +2,7 @@ import { QueryTypes } from "sequelize";
 import { EventType } from "../../core/vantel_event_info.ts";
 import type { Connection } from "../database/connection.ts";
 
-/** The record of each employee's last admission, by the ids of the employees. */
+/** The record of the admission that tells where each employee is, by the ids of the employees. */
 export async function lastAdmissions({ sequelize, transactionInForce }: Connection) {
   const rows = await sequelize.query<{ employeeId: number; id: number | null }>(
     `SELECT "id" AS "employeeId",
