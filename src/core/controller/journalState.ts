@@ -13,7 +13,7 @@ export class JournalState {
   wasAway = true;
   /** Until the journal is read to its end, its records can be from while we were away. */
   isLate = true;
-  /** How far the controller's clock was ahead when it came back, in whole seconds as its records, but in milliseconds. */
+  /** How many milliseconds the controller's clock was ahead when it came back: full seconds, as it tells no others. */
   clockLead = 0;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
