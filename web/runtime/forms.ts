@@ -19,6 +19,9 @@ type Values<R extends Readers> = { [Name in keyof R]?: Exclude<ReturnType<R[Name
 /** What a form hands on. */
 export type Typed<F> = F extends Form<infer R> ? Values<R> : never;
 
+/** Pickers judge by themselves what was typed into them, as they are left. */
+const UNCLEAR_PICKER = ".ts-hidden-accessible[aria-invalid=true]:enabled";
+
 /** The fields of a box, by their names, each with the reader that judges it. */
 export class Form<R extends Readers> {
   constructor(
@@ -50,8 +53,10 @@ export class Form<R extends Readers> {
     for (const [field, value] of taken)
       if (value instanceof Refusal) markField(field, value.reason);
       else clearMarks(field);
-    const refused = taken.find(([, value]) => value instanceof Refusal);
-    refused?.[0].focus();
+    const refused =
+      taken.find(([, value]) => value instanceof Refusal)?.[0] ??
+      this.box.querySelector<HTMLElement>(UNCLEAR_PICKER);
+    refused?.focus();
     return refused
       ? undefined
       : (Object.fromEntries(taken.map(([{ name }, value]) => [name, value])) as Values<R>);

@@ -2,6 +2,8 @@ import { putOnBoard } from "./boards.ts";
 import { LANG_FILE, textUnder } from "./language.ts";
 
 const SHOWN_MS = 2500;
+/** A message of two sentences has to be read before it goes. */
+const READING_MS = 60;
 export const UNTIL_CLOSED = Number.POSITIVE_INFINITY;
 
 /** What the pages know of the outcome of a request before the server has said anything. */
@@ -25,10 +27,14 @@ export function ShowMessage(
   { about, isUrgent }: Telling = {},
 ): void {
   const text = messageText(LANG_FILE.message, code, group);
-  showToast(type, about ? `${about}: ${text}` : text, isUrgent ? UNTIL_CLOSED : SHOWN_MS);
+  showToast(type, about ? `${about}: ${text}` : text, isUrgent ? UNTIL_CLOSED : undefined);
 }
 
-export function showToast(type: ToastType, text: string, shownMs = SHOWN_MS): void {
+export function showToast(
+  type: ToastType,
+  text: string,
+  shownMs = Math.max(SHOWN_MS, text.length * READING_MS),
+): void {
   const toast = document.createElement("div");
   toast.className = `toast-message is-${type}`;
   toast.append(text);

@@ -1,8 +1,7 @@
 import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { getList } from "../runtime/requests.ts";
-import { trunc } from "../runtime/text.ts";
-import { distinctNames } from "./choices.ts";
+import { personChoices } from "./choices.ts";
 import { type Choice, Picker } from "./picker.ts";
 import { REMOVED } from "./states.ts";
 
@@ -13,7 +12,7 @@ const NAME_LENGTH = 60;
 export class CardOwner {
   employeeId: string | number = NOBODY;
   readonly #picker: Picker;
-  readonly #first: Promise<void>;
+  #coming: Promise<void>;
   #listed = new Set<number>();
 
   constructor(field: HTMLSelectElement) {
@@ -25,18 +24,20 @@ export class CardOwner {
         this.employeeId = chosen;
       },
     });
-    this.#first = this.#load();
+    this.#coming = this.#load();
   }
 
-  /** Whether the field shows a text that is nobody's name. */
-  get isUnclear(): boolean {
-    return this.#picker.isUnclear;
+  /** The people, while whoever was typed may still be among them. */
+  get arrival(): Promise<void> | undefined {
+    return this.#picker.isUnclear ? this.#coming : undefined;
   }
 
   /** Somebody who has come after the start of the page isn't in the list yet. Nor is anybody whose list was lost. */
-  async offer(employeeId?: number | null): Promise<void> {
-    await this.#first;
-    if (!this.#listed.size || (employeeId && !this.#listed.has(employeeId))) await this.#load();
+  offer(employeeId?: number | null): Promise<void> {
+    this.#coming = this.#coming.then(async () => {
+      if (!this.#listed.size || (employeeId && !this.#listed.has(employeeId))) await this.#load();
+    });
+    return this.#coming;
   }
 
   show(employeeId: number | null | undefined): void {
@@ -55,12 +56,8 @@ export class CardOwner {
     if (!all) return undefined;
     const people = all.filter(({ state }) => state !== REMOVED);
     this.#listed = new Set(people.map(({ id }) => id));
-    const nameOf = distinctNames(people);
-    const options = people.map((person) => {
-      const fullText = nameOf(person);
-      return { id: person.id, text: trunc(fullText, NAME_LENGTH), fullText };
-    });
-    return [nobody(), ...options];
+    const options = personChoices(people, NAME_LENGTH);
+    return [nobody(), ...options.map((choice) => ({ ...choice, picture: undefined }))];
   }
 }
 

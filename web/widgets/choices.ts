@@ -1,5 +1,7 @@
 import type { ListedZone } from "../../src/routes/mangment/objectsController.ts";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
+import { groupBy } from "../../src/utils/groupBy.ts";
+import { withoutDots } from "../../src/utils/withoutDots.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { EventsTypesForFilterGlobal } from "./eventTypes.ts";
@@ -8,20 +10,18 @@ import { createTreeArr, createTreeObject } from "./trees.ts";
 
 /* What many pickers offer. */
 
-export function personChoices(people: readonly Person[]): Choice[] {
-  const nameOf = distinctNames(people);
+/** People who share a name have their personnel numbers beside it. */
+export function personChoices(people: readonly Person[], length?: number): Choice[] {
+  const letters = ({ fullName }: Person) => withoutDots(fullName?.trim().toLowerCase() ?? "");
+  const namesakes = groupBy(people, letters);
   return people.map((person) => {
-    const fullText = nameOf(person) || "-";
-    return { id: person.id, text: trunc(fullText), fullText, picture: person.imgDist };
+    const { id, personalNumber, imgDist: picture } = person;
+    const name = person.fullName || "-";
+    if (namesakes.get(letters(person))?.length === 1)
+      return { id, text: trunc(name, length), fullText: name, picture };
+    const fullText = `${name} (${personalNumber || `#${id}`})`;
+    return { id, text: trunc(fullText, length), fullText, sharedName: name, picture };
   });
-}
-
-/** People who share a name are told apart by their numbers. */
-export function distinctNames(people: readonly Person[]): (person: Person) => string {
-  const counts = new Map<string | null, number>();
-  for (const { fullName } of people) counts.set(fullName, (counts.get(fullName) ?? 0) + 1);
-  return ({ id, fullName, personalNumber }) =>
-    (counts.get(fullName) ?? 0) > 1 ? `${fullName} (${personalNumber || `#${id}`})` : (fullName ?? "");
 }
 
 const NO_COLOUR = "#ced4da";

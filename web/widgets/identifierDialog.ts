@@ -1,5 +1,6 @@
 import { html, nothing } from "lit-html";
 import type { StoredCard } from "../../src/routes/mangment/identifiersController.ts";
+import { waitFor } from "../runtime/arrivals.ts";
 import { whileBusy } from "../runtime/busy.ts";
 import { runCommand } from "../runtime/command.ts";
 import { isTyping, openingOf } from "../runtime/dialogs.ts";
@@ -116,9 +117,10 @@ export class IdentifierDialog {
   async #save(button: HTMLElement): Promise<void> {
     const opening = openingOf(this.#dialog);
     if (!this.#card && !(await this.#number.isReady(button, opening))) return;
+    if (!(await waitFor(this.#owner?.arrival, button, opening))) return;
     const typed = this.#form.read();
     if (!typed) tellOfEmptyFields(this.#dialog);
-    if (!typed || this.#owner?.isUnclear || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
+    if (!typed || !this.#isInOrder(typed["valid-from"], typed["valid-to"])) return;
     const [card, onSaved, reload] = [this.#card, this.#onSaved, this.#reload];
     const terms = {
       identifierTypeId: card?.identifierTypeId ?? Number(this.#number.typeId),
@@ -141,7 +143,7 @@ export class IdentifierDialog {
       button,
       opening,
       refused: orReload(opening, () => reload?.()),
-      message: card ? "UPDATE_IDENTIFIER_OK" : "ADD_IDENTIFIER_OK",
+      message: `${card ? "UPDATE" : "ADD"}_IDENTIFIER_${active ? "OK" : "OFF"}`,
     });
     const saved = card ? { ...card, ...terms, active: Number(active) } : reply?.data;
     if (reply && saved) onSaved?.(saved);

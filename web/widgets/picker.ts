@@ -6,16 +6,16 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import "./person.css";
 import { showPhoto } from "./photos.ts";
-import { named, withoutRivals } from "./pickerRules.ts";
+import { closeness, isNamed, type Named, withoutRivals } from "./pickerRules.ts";
 
 /** Whoever looks for one of thousands types; nobody scrolls that far. */
 const MOST_SHOWN = 50;
 
-export interface Choice {
+/** More than the library ever gives a match. */
+const CLOSER = 10;
+
+export interface Choice extends Named {
   id: number | string;
-  text: string;
-  /** The whole of a text that is cut. It can be searched too. */
-  fullText?: string;
   /** What stands in the field once it is chosen, where that is another text. */
   chosenText?: string;
   /** An empty address shows the default picture. */
@@ -44,18 +44,20 @@ export class Picker {
     { options, all, isSingle = false, onChange }: PickerSettings,
   ) {
     this.all = all;
-    this.#select = new TomSelect(field, {
+    let typed = "";
+    const select = new TomSelect(field, {
       plugins: isSingle ? [] : ["remove_button"],
       options: [...options],
       items: all === undefined ? [] : [all],
       valueField: "id",
       labelField: "text",
       searchField: ["text", "fullText"],
-      // A whole name comes before longer ones that contain it.
       score(this: TomSelect, typed: string) {
-        const score = this.getScoreFunction(typed);
-        const exact = new Set<unknown>(named(Object.values(this.options) as Choice[], typed));
-        return (choice: object) => (exact.has(choice) ? Number.MAX_VALUE : score(choice));
+        const scoreOf = this.getScoreFunction(typed);
+        return (choice: Choice) => {
+          const score = scoreOf(choice);
+          return score && score + CLOSER * closeness(choice, typed);
+        };
       },
       maxItems: isSingle ? 1 : null,
       maxOptions: MOST_SHOWN,
@@ -64,6 +66,8 @@ export class Picker {
       hidePlaceholder: false,
       // Otherwise Enter would choose out of the list before the last key.
       refreshThrottle: 0,
+      // It would part a pasted text at its commas, and take numbers in it for ids.
+      splitOn: /(?!)/,
       render: {
         option: (choice: Choice) => draw("option", choice.text, choice),
         item: (choice: Choice) => draw("item", choice.chosenText ?? choice.text, choice),
@@ -77,45 +81,49 @@ export class Picker {
       },
       // Enter right after the field was reached leaves the choice as it is.
       onDropdownOpen(this: TomSelect) {
-        if (isSingle) this.setActiveOption(this.getOption(String(this.getValue())));
+        if (isSingle && !this.inputValue()) this.setActiveOption(this.getOption(String(this.getValue())));
       },
-      // The library would stay at what is chosen while that contains what is typed.
-      onType(this: TomSelect, typed: string) {
-        clearMarks(field);
-        if (typed)
-          this.setActiveOption(this.dropdown_content.querySelector<HTMLElement>("[data-selectable]"));
-      },
+      onDropdownClose: () => clearMarks(field),
+      onType: () => clearMarks(field),
+      onBlur: () => this.#settle(typed),
       onChange: () => {
         SelectizeDefaultVal(this);
         onChange?.(this.value);
       },
     });
+    this.#select = select;
     // At a second click the library would close the list, and what is typed next would be lost.
-    this.#select.hook("instead", "onClick", () => {
-      this.#select.clearActiveItems();
-      this.#select.focus();
+    select.hook("instead", "onClick", () => {
+      select.clearActiveItems();
+      select.focus();
     });
-    let left = "";
-    this.#select.hook("before", "onBlur", () => {
-      if (this.#select.isFocused && document.hasFocus()) left = this.#takeTyped();
+    // The library empties the field before it tells that it was left.
+    select.hook("before", "onBlur", () => {
+      typed = select.inputValue();
     });
-    this.#select.on("blur", () => {
-      if (!left) return;
-      this.#select.setTextboxValue(left);
-      markField(field, LANG_FILE.field.notListed);
-      onChange?.(this.value);
+    let isMarked = false;
+    select.hook("before", "refreshOptions", () => {
+      isMarked = select.activeOption !== null && select.inputValue() === select.lastQuery;
     });
-    // The field that stands in front of it has its name.
+    select.hook("after", "refreshOptions", () => {
+      if (!isMarked) this.#suggest();
+    });
+    select.hook("after", "onKeyDown", ({ key }: KeyboardEvent) => {
+      const [first = null] = this.#offered;
+      if (key === "ArrowDown" && !select.activeOption) select.setActiveOption(first);
+    });
+    // The field that stands in front of it has its name, and gets its focus.
     field.ariaHidden = "true";
+    field.addEventListener("focus", () => select.focus());
     // Sorts thousands of options now, and not when the picker is opened.
-    this.#select.refreshOptions(false);
+    select.refreshOptions(false);
   }
 
   get value(): string[] {
     return [this.#select.getValue()].flat().filter(Boolean);
   }
 
-  /** Whether a text was left in the field that is none of the choices. */
+  /** Whether something was typed that isn't chosen, or not yet. */
   get isUnclear(): boolean {
     return this.#select.inputValue() !== "";
   }
@@ -150,15 +158,43 @@ export class Picker {
     select.refreshOptions(isOpen);
     const marked = select.getOption(activeOption?.dataset.value ?? null);
     if (isOpen && marked) select.setActiveOption(marked);
+    else this.#suggest();
+    // Somebody was quicker than the list.
+    if (!select.isFocused) this.#settle(typed.trim());
   }
 
-  /** Chooses what was typed whole, as the field is left. Gives back a text that isn't exactly one of the choices. */
-  #takeTyped(): string {
+  /**
+   * Enter takes the first of those that are offered for a text. Of several with the very name that was typed, only the user
+   * can choose one.
+   */
+  #suggest(): void {
     const typed = this.#select.inputValue();
-    const [choice, ...others] = named(Object.values(this.#select.options) as Choice[], typed);
-    if (!choice || others.length) return typed;
-    this.#select.addItem(String(choice.id));
-    return "";
+    if (!typed) return;
+    const [first = null, second] = this.#offered;
+    const isShared = [first, second].every((option) => {
+      const choice = this.#select.options[option?.dataset.value ?? ""] as Choice | undefined;
+      return choice && isNamed(choice, typed);
+    });
+    this.#select.setActiveOption(isShared ? null : first);
+  }
+
+  get #offered(): HTMLElement[] {
+    return [...this.#select.dropdown_content.querySelectorAll<HTMLElement>("[data-selectable]")];
+  }
+
+  /** Chooses the one whose name was typed. Any other text stays, and says so: somebody was meant by it. */
+  #settle(typed: string): void {
+    if (!typed) return;
+    const [choice, ...others] = (Object.values(this.#select.options) as Choice[]).filter((choice) =>
+      isNamed(choice, typed),
+    );
+    if (choice && !others.length) {
+      this.#select.setTextboxValue("");
+      this.#select.addItem(String(choice.id));
+    } else {
+      this.#select.setTextboxValue(typed);
+      markField(this.field, LANG_FILE.field.notListed);
+    }
   }
 
   get isEnabled(): boolean {

@@ -6,18 +6,27 @@ import {
   type TreeRecord,
 } from "./trees.ts";
 
-const sameLetters = new Intl.Collator(undefined, { sensitivity: "accent" });
-const alikeLetters = new Intl.Collator(undefined, { sensitivity: "base" });
+export interface Named {
+  text: string;
+  /** The whole of a text that is cut. It can be searched too. */
+  fullText?: string;
+  /** What stands in the text beside the name by which others go, too. */
+  sharedName?: string;
+}
 
-/** The choices whose whole text was typed. Accents may be left out unless they make the difference. */
-export function named<T extends { text: string; fullText?: string }>(
-  choices: readonly T[],
-  typed: string,
-): T[] {
-  const among = ({ compare }: Intl.Collator) =>
-    typed ? choices.filter(({ text, fullText = text }) => compare(fullText.trim(), typed) === 0) : [];
-  const same = among(sameLetters);
-  return same.length ? same : among(alikeLetters);
+/** Nobody has to type accents, capitals or brackets. */
+const { compare } = new Intl.Collator("ru", { sensitivity: "base", ignorePunctuation: true });
+
+/** Whether the whole name was typed. */
+export function isNamed({ text, fullText = text, sharedName = fullText }: Named, typed: string): boolean {
+  return compare(fullText, typed) === 0 || compare(sharedName, typed) === 0;
+}
+
+/** A whole name comes before longer ones, and these before others that have the same letters somewhere. */
+export function closeness(choice: Named, typed: string): number {
+  const { text, fullText = text } = choice;
+  if (isNamed(choice, typed)) return 2;
+  return compare(fullText.slice(0, typed.length), typed) === 0 ? 1 : 0;
 }
 
 /** Of all and of single ones the last chosen holds, and all where nothing is left. A list in order comes back itself. */

@@ -93,15 +93,19 @@ export class WatchFilter {
 
   /** Reads the whole filter, and lists what passes it. */
   apply = async (): Promise<void> => {
-    const dates = this.#dates.read();
-    if (!dates) {
-      if (!this.#field("from-date").value || !this.#field("to-date").value)
-        ShowMessage("error", "EMPTY_INPUT");
-      return;
-    }
+    const dates = this.#readDates();
+    if (!dates) return;
     const { "from-date": from = 0, "to-date": to } = dates;
     await this.options.list(doorTimeOf(from), to && doorTimeOf(to));
   };
+
+  /** Nothing when a field can't be taken. */
+  #readDates() {
+    const dates = this.#dates.read();
+    if (!dates && !(this.#field("from-date").value && this.#field("to-date").value))
+      ShowMessage("error", "EMPTY_INPUT");
+    return dates;
+  }
 
   /** Until everybody is on offer, nobody can be chosen. */
   async loadPersons(): Promise<void> {
@@ -136,6 +140,7 @@ export class WatchFilter {
 
   readonly #save = async (): Promise<void> => {
     const { cookies, kept, keepsStart } = this.options;
+    if (!this.#readDates()) return;
     const isRealTime = PeriodFilterIsRealTime();
     this.#useInterval(this.#intervalOf(this.#intervalField.value));
     const isSaved = save({

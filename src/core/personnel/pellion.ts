@@ -1,3 +1,4 @@
+import { withoutDots } from "../../utils/withoutDots.ts";
 import { IdentifierModeFlags } from "../vantelTypes.ts";
 import { emMarineNumber } from "./cardCell.ts";
 import { leftOutOf, type ReadSheet } from "./sheetReader.ts";
@@ -62,7 +63,7 @@ function peopleOf(cards: readonly Card[]): { people: Person[]; leftOut: Card[] }
   const holders = new Map<string, number>();
   const namesakes = new Map<string, number>();
   for (const card of cards) {
-    const name = withoutBlanks(card.fullName);
+    const name = withoutDots(withoutBlanks(card.fullName));
     const place = namesakes.get(name) ?? people.length;
     const holder = holders.get(card.number) ?? people.length;
     if (name && holder < people.length && holder <= place) {

@@ -1,5 +1,6 @@
 import { parse } from "csv-parse/sync";
 import type { CellValue } from "exceljs";
+import { withoutDots } from "../../utils/withoutDots.ts";
 
 /** What a cell shows. An empty one shows an empty text. */
 export type Shown = string | Date;
@@ -41,7 +42,7 @@ export function leftOutOf({ titles, workers }: ReadSheet, columns: readonly numb
 }
 
 export function comapareByNameSignature(first: Row | undefined, second: Row | undefined): boolean {
-  const signature = ({ cells }: Row) => JSON.stringify(cells.slice(0, SIGNATURE));
+  const signature = ({ cells }: Row) => withoutDots(JSON.stringify(cells.slice(0, SIGNATURE)));
   return first !== undefined && second !== undefined && signature(first) === signature(second);
 }
 

@@ -1,4 +1,5 @@
 import type { Request } from "express";
+import { withoutDots } from "../../utils/withoutDots.ts";
 import type { TableReply } from "./list.ts";
 import { deviceTableRequest, type SortColumns } from "./read.ts";
 
@@ -13,7 +14,7 @@ export function memoryTable<Row extends object>(
   searched: (row: Row) => object = (row) => row,
 ): TableReply<Row> {
   const { draw, whereLike, order, limit, offset } = deviceTableRequest(query, sortable);
-  const text = whereLike.toLowerCase();
+  const text = searchable(whereLike);
   const found = text ? rows.filter((row) => searchData(searched(row), text)) : [...rows];
   const [term] = order;
   const sorted = term ? sort(found, ...term) : found;
@@ -25,12 +26,16 @@ export function memoryTable<Row extends object>(
   };
 }
 
-/** Whether the text, in lower case, occurs in any value of the record, to any depth. */
+/** Whether the searchable text occurs in any value of the record, to any depth. */
 function searchData(record: object, text: string): boolean {
   return Object.values(record).some((value) => {
     if (value === null || value === undefined) return false;
-    return typeof value === "object" ? searchData(value, text) : String(value).toLowerCase().includes(text);
+    return typeof value === "object" ? searchData(value, text) : searchable(String(value)).includes(text);
   });
+}
+
+function searchable(text: string): string {
+  return withoutDots(text.toLowerCase());
 }
 
 /** Numbers come first, also those held as text, then texts, then rows without a value; "desc" turns it round. */

@@ -81,9 +81,16 @@ export class Guest implements Holder {
   }
 
   #showFields(): void {
-    find(".j-known-guest", this.box).hidden = this.#isNew;
-    find(".j-new-guest", this.box).hidden = !this.#isNew;
+    this.#offer(".j-known-guest", !this.#isNew);
+    this.#offer(".j-new-guest", this.#isNew);
     find(".j-no-access", this.box).hidden = this.#departmentId !== NO_DEPARTMENT.id;
+  }
+
+  /** What was typed into fields that are hidden now has no part in the form. */
+  #offer(selector: string, isOffered: boolean): void {
+    const fields = find<HTMLFieldSetElement>(selector, this.box);
+    fields.hidden = !isOffered;
+    fields.disabled = !isOffered;
   }
 
   get #departmentId(): number {
@@ -124,11 +131,11 @@ export function guestFields() {
       ${mode("selecting-guest", texts.buttonSelectingGuest, true)}
       ${mode("adding-guest", texts.buttonAddingGuest)}
     </div>
-    <div class="j-known-guest">
+    <fieldset class="j-known-guest">
       <label class="form-label required" for="guest-list">${texts.guestSelect}</label>
       <select id="guest-list"></select>
-    </div>
-    <div class="form-rows j-new-guest">
+    </fieldset>
+    <fieldset class="form-rows j-new-guest">
       <label>
         <span class="form-label required">${texts.fullNameInput}</span>
         <input class="form-control" name="full-name-guest" autocomplete="off" />
@@ -142,6 +149,6 @@ export function guestFields() {
         <select id="guest-department"></select>
         <small class="field-problem j-no-access" role="status">${texts.noAccess}</small>
       </div>
-    </div>
+    </fieldset>
   `;
 }

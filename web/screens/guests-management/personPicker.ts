@@ -23,7 +23,7 @@ export class PersonPicker implements Holder {
 
   get chosen(): object | undefined {
     const id = Number(this.#picker.value[0]);
-    return id && !this.#picker.isUnclear ? { [kinds[this.kind]]: id } : undefined;
+    return id ? { [kinds[this.kind]]: id } : undefined;
   }
 
   reset(): void {

@@ -13,7 +13,7 @@ import { instantText } from "../../../runtime/time.ts";
 import { startArrowKeys } from "../../../widgets/arrowKeys.ts";
 import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
-import { getIdentifierNumberAllFormat } from "../../../widgets/cardNumbers.ts";
+import { getEmMarine } from "../../../widgets/cardNumbers.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
 
 /** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
@@ -64,20 +64,23 @@ export class AvailableCards {
   }
 
   /**
-   * Whether nobody else has got one of the ticked cards since they were listed. A colleague may enter people, too, and
-   * saving would take the card away again.
+   * The ticked cards as they are now, unless somebody else has got one since they were listed. A colleague may enter people,
+   * too, and saving would take the card away again.
    */
-  async areAvailable(employeeId?: number): Promise<boolean> {
+  async loadTicked(employeeId?: number): Promise<StoredCard[] | undefined> {
+    const cards: StoredCard[] = [];
     for (const id of this.ticked) {
       const card = await getRecord<StoredCard>(`identifier/${id}`);
-      if (!card) return false;
-      const { number, employeeId: holder } = card;
-      if (!holder || holder === employeeId) continue;
-      const about = getIdentifierNumberAllFormat(number).EM_MARINE;
-      ShowMessage("error", "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR", "error", { about });
-      return false;
+      if (!card) return undefined;
+      if (card.employeeId && card.employeeId !== employeeId) {
+        ShowMessage("error", "IDENTIFIER_OCCUPIED_BY_ANOTHER_ERROR", "error", {
+          about: getEmMarine(card.number),
+        });
+        return undefined;
+      }
+      cards.push(card);
     }
-    return true;
+    return cards;
   }
 
   open(isOpen: () => boolean, own: readonly StoredCard[] = []): void {

@@ -7,8 +7,10 @@ import { find, onClick } from "../../../runtime/dom.ts";
 import { focusFirstField, tellOfEmptyFields } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
 import { mayCall } from "../../../runtime/menu.ts";
+import { ShowMessage } from "../../../runtime/messages.ts";
 import { getRecord } from "../../../runtime/requests.ts";
 import { AccessSettings } from "../../../widgets/accessSettings.ts";
+import { getEmMarine } from "../../../widgets/cardNumbers.ts";
 import { offerReload } from "../../../widgets/outdatedRecord.ts";
 import {
   deletePicture,
@@ -107,11 +109,11 @@ export class EmployeeEditor {
       ...info,
       updatedAt: person?.updatedAt,
     };
-    const [avatar, areCardsAvailable] = await whileSaving(button, () =>
-      Promise.all([pictureOf(this.#photo), this.#cards.areAvailable(id)]),
+    const [avatar, cards] = await whileSaving(button, () =>
+      Promise.all([pictureOf(this.#photo), this.#cards.loadTicked(id)]),
     );
-    if (!areCardsAvailable) return;
-    void runCommand({
+    if (!cards) return;
+    const isSaved = await runCommand({
       url: id ? `worker/${id}` : "worker",
       method: id ? "PUT" : "POST",
       data: { ...data, avatar },
@@ -125,5 +127,9 @@ export class EmployeeEditor {
       },
       refresh: () => this.people.reload(),
     });
+    if (!isSaved) return;
+    for (const { number, active, employeeId } of cards)
+      if (!employeeId && !active)
+        ShowMessage("success", "EMPLOYEE_IDENTIFIER_ADD_OFF", "ok", { about: getEmMarine(number) });
   }
 }
