@@ -49,6 +49,8 @@ onBothEngines((database) => {
     [{ fullName: "Alpha", shortName: "Al" }, { fullName: "Alpha", shortName: "A" }, true],
     [{ fullName: "Alpha" }, { fullName: "Al_ha" }, false],
     [{ fullName: "Иванов Иван" }, { fullName: "ИВАНОВ ИВАН" }, true],
+    [{ fullName: "Пётр" }, { fullName: "ПЕТР" }, true],
+    [{ fullName: "Петр" }, { fullName: "Пётр" }, true],
     [{ fullName: "Al\\pha" }, { fullName: "Al\\pha" }, true],
   ])("beside %j, adding %j is refused: %s", async (stored, added, isRefused) => {
     const employee = { accessTypeSource: "allow", state: 1 };

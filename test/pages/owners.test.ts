@@ -72,7 +72,7 @@ async function type(text: string): Promise<void> {
 
 async function save(): Promise<void> {
   await button("Save").click();
-  await page.locator("dialog").waitFor({ state: "hidden" });
+  await page.locator("dialog[open]").waitFor({ state: "detached" });
 }
 
 /** What is typed, and who it is. The list of a text that fits more people hides the button. */
@@ -159,15 +159,32 @@ test("whoever types faster than the people come is waited for", async () => {
   expect(request.postDataJSON()).toMatchObject({ employeeId: String(idOf("Иванов Иван")) });
 });
 
+test("a guest card is lent to whoever was typed", async () => {
+  await open();
+  const lent = { number: (++card).toString(16), identifierTypeId: 1 };
+  ({ id } = await send<{ id: number }>(page, "POST", "/identifier/guest", lent));
+  await page.goto("/guests-management.html");
+  await button("Give the card to an employee").click();
+  await page.locator("#employee-list-ts-control").click();
+  await page.keyboard.type("Жуков Петр");
+  await page.getByRole("option", { name: "Жуков Пётр" }).waitFor();
+  // It's disabled while nobody is chosen, and has to hear the click all the same.
+  const { x = 0, y = 0, width = 0, height = 0 } = (await button("Give out the card").boundingBox()) ?? {};
+  await page.mouse.click(x + width / 2, y + height / 2);
+  await page.locator("dialog[open]").waitFor({ state: "detached", timeout: 10_000 });
+  expect(await holder()).toBe("Жуков Пётр");
+});
+
 test("a report is about those who were typed, or isn't made", async () => {
   page = await pages.open("/reports.html", { login: root });
   const reports: { selectedPersons: string[] }[] = [];
   page.on("request", (request) => {
     if (request.method() === "POST") reports.push(request.postDataJSON());
   });
-  const persons = page.getByLabel("Employees", { exact: true });
+  const persons = page.locator("#report-employees-ts-control");
   await button("Filter").click();
-  await persons.click();
+  await page.screenshot({ path: "/tmp/people-3.png" });
+  await persons.focus();
   for (const key of ["Иванов Иван", "Enter", "Жуков Петр", "Tab"])
     if (key.includes(" ")) await page.keyboard.type(key);
     else await page.keyboard.press(key);

@@ -9,6 +9,7 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 function windows1251(text: string): Uint8Array {
   return Uint8Array.from(text, (letter) => {
     const code = letter.charCodeAt(0);
+    if (letter === "ё") return 0xb8;
     return code < 0x80 ? code : code - 0x410 + 0xc0;
   });
 }
@@ -51,6 +52,11 @@ describe("our own sheet", () => {
       isGuest: false,
     });
     expect(again).toMatchObject({ fullName: "Berg Anna", identifiers: [] });
+  });
+
+  test("may leave out the dots of a name in one of its rows", async () => {
+    const people = await read(',,Жуков,Пётр,,,,"[](1,2)"\n,,Жуков,Петр,,,,"[](1,3)"');
+    expect(people).toMatchObject([{ fullName: "Жуков Пётр", identifiers: [{}, {}] }]);
   });
 
   test("may have semicolons between its columns", async () => {
@@ -165,6 +171,8 @@ describe("Pellion", () => {
       "7;171,99999;12ab;;;;Boris;",
       "8;000,00000;;;;;Carl;",
       "9;000000000000;;;;;David;",
+      "10;171,52721;;;;;Пётр;",
+      "11;171,52722;;;;;Петр;",
     );
     expect(workers).toMatchObject([
       {
@@ -180,6 +188,7 @@ describe("Pellion", () => {
       { fullName: "Boris", identifiers: [{ number: "171,99999", pinCode: Number.NaN }] },
       { fullName: "Carl", identifiers: [] },
       { fullName: "David", identifiers: [] },
+      { fullName: "Пётр", identifiers: [{}, {}] },
       { fullName: "Иванов", doubledCard: "171,52720" },
     ]);
   });

@@ -6,7 +6,7 @@ const rows = [
   { id: 2, name: "gate", cards: 9, at: { address: null } },
   { id: 3, name: "Gate", cards: "-" },
   { id: 4, name: "Attic", cards: null },
-  { id: 5, name: "Attic", cards: 100 },
+  { id: 5, name: "Attic", cards: 100, at: { address: "Актёрская" } },
 ];
 
 const sortable = new Map<unknown, (row: (typeof rows)[number]) => unknown>([
@@ -29,6 +29,7 @@ test("numbers are sorted by value, then texts in any letter case, then what has 
 test("a search looks through all values to any depth, and the page is cut from what it finds", () => {
   const found = ask({ draw: "7", search: { value: "ВОРО" } });
   expect(found).toMatchObject({ draw: "7", recordsTotal: 5, recordsFiltered: 1, data: [{ id: 1 }] });
+  for (const value of ["актёр", "АКТЕР"]) expect(ask({ search: { value } }).data).toEqual([rows[4]]);
   expect(ask({ search: { value: "0.0.0" } }).recordsFiltered).toBe(1);
   expect(ask({ search: { value: "null" } }).recordsFiltered).toBe(0);
   expect(ask({ start: "3", length: "1" }).data).toEqual([rows[3]]);

@@ -27,10 +27,7 @@ export class Guest implements Holder {
       isSingle: true,
       onChange: () => this.#showFields(),
     });
-    box.addEventListener("input", () => {
-      this.#showFields();
-      onChange();
-    });
+    box.addEventListener("input", () => this.#showFields());
     this.#showFields();
   }
 

@@ -21,9 +21,10 @@ export class PersonPicker implements Holder {
     this.#picker = new Picker(field, { options: [NOBODY], all: String(NOBODY.id), isSingle: true, onChange });
   }
 
+  /** Whoever is typed is chosen once the field is left, with the click that sends the form. */
   get chosen(): object | undefined {
     const id = Number(this.#picker.value[0]);
-    return id ? { [kinds[this.kind]]: id } : undefined;
+    return id || this.#picker.isUnclear ? { [kinds[this.kind]]: id } : undefined;
   }
 
   reset(): void {

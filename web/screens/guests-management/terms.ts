@@ -83,6 +83,7 @@ export class TermsDialog {
       "active-card": ticked,
     });
     this.#holder = holder?.(this.#box, () => this.#check());
+    this.#box.addEventListener("input", () => this.#check());
     this.#box.addEventListener("close", () => {
       this.#holder?.reset();
       this.#check();
