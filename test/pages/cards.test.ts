@@ -137,7 +137,7 @@ describe("the cards", () => {
     await field("Valid to").fill("31/12/2999");
     await number.fill("026,11900");
     await page.keyboard.press("Enter");
-    await toast("Card added");
+    await toast("Card added. It is switched off and opens no doors");
     expect(added).toMatchObject([
       { number: "1A2E7C", identifierTypeId: 1, validTo: new Date(3000, 0, 1).getTime() - 1, employeeId: "0" },
     ]);

@@ -242,6 +242,29 @@ describe("the editor", () => {
     await toast("Employee added");
   });
 
+  test("says that the card is off which somebody had before", async () => {
+    await open();
+    const { id } = await send<{ id: number }>(page, "POST", "/identifier", {
+      number: "B00009",
+      identifierTypeId: 1,
+      active: true,
+    });
+    await send(
+      page,
+      "POST",
+      "/worker",
+      newPerson("Rita Return", { identifiers: { exist: [{ id }], new: [] } }),
+    );
+    const { employeeId } = await send<{ employeeId: number }>(page, "GET", `/identifier/${id}`);
+    await send(page, "DELETE", `/worker/${employeeId}`);
+    await send(page, "PUT", `/employee/restore/${employeeId}`, { comment: "Back again" });
+    await page.reload();
+    await edit("Rita Return");
+    await page.getByLabel("176,00009").check();
+    await button("Save").click();
+    await toast("176,00009: It is switched off and opens no doors");
+  });
+
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {
     let isBroken = true;
     const failure = { code: 500, messageCode: "DEFAULT_MESSAGE" };

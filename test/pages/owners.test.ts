@@ -182,9 +182,7 @@ test("a report is about those who were typed, or isn't made", async () => {
     if (request.method() === "POST") reports.push(request.postDataJSON());
   });
   const persons = page.locator("#report-employees-ts-control");
-  await button("Filter").click();
-  await page.screenshot({ path: "/tmp/people-3.png" });
-  await persons.focus();
+  await persons.click();
   for (const key of ["Иванов Иван", "Enter", "Жуков Петр", "Tab"])
     if (key.includes(" ")) await page.keyboard.type(key);
     else await page.keyboard.press(key);

@@ -101,6 +101,7 @@ export class Picker {
     select.hook("before", "onBlur", () => {
       typed = select.inputValue();
     });
+    // The library draws a list again now and then. What the arrows have reached stays.
     let isMarked = false;
     select.hook("before", "refreshOptions", () => {
       isMarked = select.activeOption !== null && select.inputValue() === select.lastQuery;
@@ -170,12 +171,10 @@ export class Picker {
   #suggest(): void {
     const typed = this.#select.inputValue();
     if (!typed) return;
+    // Whole names come first.
     const [first = null, second] = this.#offered;
-    const isShared = [first, second].every((option) => {
-      const choice = this.#select.options[option?.dataset.value ?? ""] as Choice | undefined;
-      return choice && isNamed(choice, typed);
-    });
-    this.#select.setActiveOption(isShared ? null : first);
+    const next = this.#select.options[second?.dataset.value ?? ""] as Choice | undefined;
+    this.#select.setActiveOption(next && isNamed(next, typed) ? null : first);
   }
 
   get #offered(): HTMLElement[] {
@@ -185,9 +184,8 @@ export class Picker {
   /** Chooses the one whose name was typed. Any other text stays, and says so: somebody was meant by it. */
   #settle(typed: string): void {
     if (!typed) return;
-    const [choice, ...others] = (Object.values(this.#select.options) as Choice[]).filter((choice) =>
-      isNamed(choice, typed),
-    );
+    const choices = Object.values(this.#select.options) as Choice[];
+    const [choice, ...others] = choices.filter((choice) => isNamed(choice, typed));
     if (choice && !others.length) {
       this.#select.setTextboxValue("");
       this.#select.addItem(String(choice.id));
