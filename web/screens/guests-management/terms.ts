@@ -83,7 +83,7 @@ export class TermsDialog {
       "active-card": ticked,
     });
     this.#holder = holder?.(this.#box, () => this.#check());
-    this.#box.addEventListener("input", () => this.#check());
+    for (const change of ["input", "focusout"]) this.#box.addEventListener(change, () => this.#check());
     this.#box.addEventListener("close", () => {
       this.#holder?.reset();
       this.#check();
