@@ -32,10 +32,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const open = async () => {
   page = await pages.open(USERS, { login: root });

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { holdBack, Pages, root } from "../support/pages.ts";
 
 let pages: Pages;
@@ -8,6 +8,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 const DEVICES = "/device-management.html";
 
@@ -31,7 +33,6 @@ test("a switch of the fire mode that nobody answers is told until somebody has r
   expect(await message.textContent()).toContain("Activate fire mode: The server does not answer");
   await message.getByRole("button", { name: "Close" }).click();
   expect(await message.count()).toBe(0);
-  await page.context().close();
 });
 
 test("without a connection nobody takes the last known fire mode for that of now", async () => {
@@ -42,7 +43,6 @@ test("without a connection nobody takes the last known fire mode for that of now
   await page.getByRole("button", { name: "The state of fire mode is unknown" }).waitFor();
   await page.unroute(/\/(converters\?|version$)/);
   await page.getByRole("button", { name: "Activate fire mode" }).waitFor();
-  await page.context().close();
 });
 
 test("a page that loses the connection before it has its texts comes after all", async () => {
@@ -54,7 +54,6 @@ test("a page that loses the connection before it has its texts comes after all",
   await lost;
   await answer();
   await page.locator("#fakeLoader").waitFor({ state: "detached" });
-  await page.context().close();
 });
 
 test("a page outlives a restart of the server, and keeps what was typed", async () => {
@@ -87,5 +86,4 @@ test("a page outlives a restart of the server, and keeps what was typed", async 
   await editing.getByRole("dialog").getByRole("button", { name: "Add" }).click();
   await editing.getByText("Converter added").waitFor();
   expect(await line(editing).count()).toBe(0);
-  expect(pages.faults).toEqual([]);
 }, 120_000);

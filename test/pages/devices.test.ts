@@ -16,10 +16,7 @@ beforeAll(async () => {
   };
 });
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const open = async (replies: Record<string, unknown> = {}) => {
   page = await pages.open(PATH, { login: root, replies });

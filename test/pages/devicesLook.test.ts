@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
 import { never, Pages, root } from "../support/pages.ts";
 
@@ -9,6 +9,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 const converters = [
   converterRecord(1),
@@ -100,7 +102,6 @@ test.each([
       { login: root, replies: { ...replies, ...changed } },
       prepare,
     );
-    expect(pages.faults).toEqual([]);
   },
   60_000,
 );

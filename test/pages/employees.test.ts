@@ -63,10 +63,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const open = async (replies = {}) => {
   page = await pages.open(PATH, { login: root, replies });

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { beforeAll, describe, expect, test } from "vitest";
+import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import en from "../../lang/en.json" with { type: "json" };
 import { EventType, EventTypeColor } from "../../src/core/vantel_event_info.ts";
 import { never, Pages, root } from "../support/pages.ts";
@@ -14,6 +14,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 /** The machine that runs the tests may have much else to do. */
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 10_000 });
@@ -57,7 +59,6 @@ test("the journal looks right", async () => {
   });
   await pages.shoot("events-empty", path, { login: root });
   await pages.shoot("events-loading", path, { login: root, replies: { [EVENTS]: never } });
-  expect(pages.faults).toEqual([]);
 }, 240_000);
 
 /** The filter starts folded, so that the first screen is for the events. */
@@ -69,7 +70,6 @@ test("an empty log has no first and no last event", async () => {
   const page = await open({ replies: { [EVENTS]: listed([]) } });
   const count = page.locator(".events-count");
   await soon(() => count.innerText()).toBe("0 events");
-  await page.context().close();
 });
 
 test("the first screen is for the events, and as many as are listed are told", async () => {
@@ -104,7 +104,6 @@ test("the first screen is for the events, and as many as are listed are told", a
   await page.locator(".event-row").last().scrollIntoViewIfNeeded();
   expect((await head.boundingBox())?.x).toBe(before?.x);
   expect(await head.isVisible()).toBe(true);
-  await page.context().close();
 });
 
 test("a calendar gives way once a day is picked", async () => {
@@ -114,7 +113,6 @@ test("a calendar gives way once a day is picked", async () => {
   await page.locator('[name="to-date"]').click();
   await page.locator(".flatpickr-calendar.open .selected").click();
   await page.getByRole("button", { name: "Apply" }).click({ trial: true, timeout: 5000 });
-  await page.context().close();
 });
 
 test("a record shows what is known of it", async () => {
@@ -143,7 +141,6 @@ test("a record shows what is known of it", async () => {
   expect((await texts(30))[9]).toBe("EVENT_ENTER_TIMEOUT");
   await cells(0).first().locator("div").hover();
   expect(await page.locator(".bubble").innerText()).toBe("ID: 500");
-  await page.context().close();
 });
 
 test("the types on offer are those of the server, with its colours", async () => {
@@ -161,7 +158,6 @@ test("the types on offer are those of the server, with its colours", async () =>
   });
   // A passage that took too long is listed, but can't be chosen.
   expect(offered.sort(([a], [b]) => a - b)).toEqual(expected.slice(0, 30));
-  await page.context().close();
 });
 
 describe("the filter", () => {
@@ -249,7 +245,6 @@ describe("the filter", () => {
     await soon(() => queries).toHaveLength(6);
     expect(queries[5]).toEqual(queries[0]);
     expect(await cookiesOf(page)).toEqual(["null", "null", "true", "null"]);
-    await page.context().close();
   }, 60_000);
 
   test("is refused without a date, and isn't saved when it is too long for a cookie", async () => {
@@ -273,7 +268,6 @@ describe("the filter", () => {
     expect(await page.getByRole("textbox", { name: "From", exact: true }).getAttribute("aria-invalid")).toBe(
       "true",
     );
-    await page.context().close();
   });
 });
 
@@ -295,7 +289,6 @@ test("in real time the journal opens on its first page, and goes on after midnig
   await page.clock.runFor(20_000);
   await soon(() => Number(requests.at(-1)?.get("fromDate"))).toBe(Date.UTC(2025, 2, 13));
   expect(Number(requests[0]?.get("fromDate"))).toBe(Date.UTC(2025, 2, 12));
-  await page.context().close();
 });
 
 test("a journal that is open for weeks keeps nothing of the events that have left it", async () => {
@@ -317,7 +310,6 @@ test("a journal that is open for weeks keeps nothing of the events that have lef
   const before = await count();
   await reload();
   expect(await count()).toBe(before);
-  await page.context().close();
 });
 
 test("no reload is sent while one is unanswered", async () => {
@@ -332,7 +324,6 @@ test("no reload is sent while one is unanswered", async () => {
   // Once this is answered, all before it have been counted.
   await page.evaluate('fetch("/version")');
   expect(requests).toBe(2);
-  await page.context().close();
 });
 
 /** Brings one controller of the simulated site into the system. */
@@ -366,6 +357,4 @@ test("a badge is on top of the open journal within 10 s, for a guard too", async
       expect(await page.locator(".toast-message").count()).toBe(0);
     }
   }
-  for (const page of journals) await page.context().close();
-  expect(pages.faults).toEqual([]);
 }, 60_000);

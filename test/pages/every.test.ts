@@ -1,5 +1,5 @@
 import { readdirSync } from "node:fs";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 
 let pages: Pages;
@@ -8,6 +8,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 /** Controls as a screen reader tells of them, such as `- button "Add"`: these have no name. */
 const nameless =
@@ -29,7 +31,5 @@ test.each(readdirSync("web/screens"))(
       const controls = (await page.locator("body").ariaSnapshot()).split("\n");
       expect(controls.filter((control) => nameless.test(control))).toEqual([]);
     }
-    await page.context().close();
-    expect(pages.faults.splice(0)).toEqual([]);
   },
 );

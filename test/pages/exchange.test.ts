@@ -16,10 +16,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const toast = (text: string) => page.locator(".toast-message", { hasText: text }).last().waitFor();
 const people = async () =>

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { storeDevices } from "../support/devices.ts";
 import { Pages, root } from "../support/pages.ts";
 
@@ -13,9 +13,11 @@ beforeAll(async () => {
   await pages.restartServer();
   return async () => {
     await pages.stop();
-    expect([pages.faults, pages.site.complaints]).toEqual([[], []]);
+    expect(pages.site.complaints).toEqual([]);
   };
 }, 60_000);
+
+afterEach(() => pages.closeAll());
 
 async function open(beforeAnswer = async () => {}): Promise<Page> {
   const page = await pages.open("/device-management.html", { login: root });

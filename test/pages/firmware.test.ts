@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
 import { holdBack, Pages, root } from "../support/pages.ts";
 
@@ -12,6 +12,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 const converter = (id: number, type: string, line: object = {}, firmwareVersion = "3.0") => {
   const record = converterRecord(id);
@@ -98,7 +100,6 @@ test("each model is updated in its own way", async () => {
   expect(await outcome(page, "s/n: 4686")).toBe("Update the firmware of a Solvo-VI (NFC K Net)");
   expect(await outcome(page, "s/n: 4687")).toContain("can't be updated over the bus");
   expect(await button(page, "s/n: 4688").isDisabled()).toBe(true);
-  await page.context().close();
 }, 60_000);
 
 test("the update looks right", async () => {
@@ -115,7 +116,6 @@ test("the update looks right", async () => {
     await showControllers(page);
     await button(page, "s/n: 4686").click();
   });
-  expect(pages.faults).toEqual([]);
 }, 120_000);
 
 test("a file that is refused late closes no question about another device", async () => {
@@ -128,7 +128,6 @@ test("a file that is refused late closes no question about another device", asyn
   await refuse();
   await page.locator(".toast-message").waitFor();
   expect(await page.getByRole("button", { name: "Choose a file" }).isVisible()).toBe(true);
-  await page.context().close();
 });
 
 test("the dialog stays through lost answers until the end is known", async () => {
@@ -148,7 +147,6 @@ test("the dialog stays through lost answers until the end is known", async () =>
   await page.keyboard.press("Enter");
   await refreshed;
   expect(await dialog(page).isVisible()).toBe(false);
-  await page.context().close();
 });
 
 test("an update that a restart of the server has cut off before it began ends as failed", async () => {
@@ -164,7 +162,6 @@ test("an update that a restart of the server has cut off before it began ends as
   await page.clock.runFor(15_000);
   await expect.poll(() => page.clock.runFor(1000).then(() => ok.isEnabled())).toBe(true);
   await dialog(page).getByText("The system log tells more.").waitFor();
-  await page.context().close();
 });
 
 test("a simulated converter gets its next firmware", async () => {
@@ -179,5 +176,4 @@ test("a simulated converter gets its next firmware", async () => {
   await dialog(page).getByRole("button", { name: "OK" }).click();
   expect(pages.site.firmware.version).not.toBe(version);
   await page.getByText(`Firmware: ${pages.site.firmware.version}`).waitFor();
-  expect(pages.faults).toEqual([]);
 }, 150_000);

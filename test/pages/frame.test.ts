@@ -19,10 +19,7 @@ beforeAll(async () => {
   return () => pages.stop();
 });
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const toast = (text: string) => page.getByText(text, { exact: true }).waitFor();
 const rootElement = (attribute: string) => page.locator("html").getAttribute(attribute);

@@ -13,10 +13,7 @@ beforeAll(async () => {
   return () => pages.stop();
 });
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const open = async (path: string, replies: Record<string, unknown>) => {
   page = await pages.open(path, { login: root, replies });

@@ -18,10 +18,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const schemeOfFrame = () =>
@@ -126,9 +123,12 @@ test("the journal is emptied at once, and goes on", async () => {
   const rows = page.locator("tbody tr[data-num]");
   await expect.poll(() => rows.count()).toBeGreaterThan(3);
   expect(await page.locator(".j-last-event").innerText()).toBe(String(await rows.count()));
+  const before = await rows.allInnerTexts();
   await button("Clear the events").click();
-  await page.getByText("There is no data").waitFor();
-  expect(await page.locator(".events-count").innerText()).toBe("0 events");
+  // The next entries may be there as soon as these have gone.
+  await expect
+    .poll(async () => (await rows.allInnerTexts()).filter((row) => before.includes(row)))
+    .toEqual([]);
   await expect
     .poll(
       async () => {

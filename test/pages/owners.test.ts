@@ -41,10 +41,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const idOf = (name: string) => [...names].find(([, known]) => known === name)?.[0];
 const button = (name: string) => page.getByRole("button", { name, exact: true });

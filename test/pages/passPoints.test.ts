@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 import { openYard } from "../support/yard.ts";
 
@@ -12,6 +12,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 const zones = [
   { id: 1, name: "Plant", parentId: 0, color: "rgb(220, 223, 226)" },
@@ -63,7 +65,6 @@ test("the pass points look right", async () => {
   });
   const isEmpty = (page: Page) => page.getByText("There is no data").waitFor();
   await pages.shoot("pass-points-empty", PATH, { login: root }, isEmpty);
-  expect(pages.faults).toEqual([]);
 }, 240_000);
 
 test("what can't be saved stays in its editor, and a reload closes that", async () => {
@@ -93,7 +94,6 @@ test("what can't be saved stays in its editor, and a reload closes that", async 
   expect(await page.getByLabel("Inner zone").inputValue()).toBe("0");
   await page.getByRole("button", { name: "Refresh" }).click();
   await page.getByLabel("Inner zone").waitFor({ state: "detached" });
-  await page.context().close();
 });
 
 test("a pass point between two zones is set up, and the journal tells both", async () => {
@@ -131,7 +131,7 @@ test("a pass point between two zones is set up, and the journal tells both", asy
     "Yard",
   ]);
 
-  await expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 }).toBe("admitted");
+  expect(pages.site.controller(2).badge(CARD, "in")).toBe("admitted");
   const journal = await pages.open("/controller-events.html", { login: root });
   const passage = journal.locator(".event-row").filter({ hasText: "Anna Berg" }).first();
   await passage.waitFor();
@@ -145,5 +145,4 @@ test("a pass point between two zones is set up, and the journal tells both", asy
   await gate.getByLabel("Title instead of the zone").fill("Road");
   await save(page);
   await gate.getByText("Road(Exit from the zone)").waitFor();
-  expect(pages.faults).toEqual([]);
 }, 120_000);

@@ -17,10 +17,7 @@ beforeAll(async () => {
   return () => pages.stop();
 });
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const point = (name: string | null, inside: number, outside: number, serial = "4682") => ({
   passPoint: { id: null, name },
@@ -44,15 +41,15 @@ const unfold = () => page.getByRole("button", { name: "Show or hide the filter" 
 test("a passage raises the count while somebody types how many were there before", async () => {
   await openYard(pages, CARD);
   page = await pages.open(PASSAGES, { login: root });
-  const badge = () => expect.poll(() => pages.site.controller(2).badge(CARD, "in"), { timeout: 30_000 });
+  const badge = () => expect(pages.site.controller(2).badge(CARD, "in")).toBe("admitted");
   await page.getByText("There is no data for this period").waitFor();
-  await badge().toBe("admitted");
+  badge();
   await row("Yard").waitFor();
   await page.getByLabel("Yard: BEFORE").focus();
   await page.keyboard.press("Control+A");
   await page.keyboard.type("12");
   expect(await cells("Yard")).toEqual(["1", "0", "13"]);
-  await badge().toBe("admitted");
+  badge();
   await expect.poll(() => cells("Yard"), { timeout: 15_000 }).toEqual(["2", "0", "14"]);
   await page.keyboard.type("5");
   expect(await cells("Yard")).toEqual(["2", "0", "127"]);

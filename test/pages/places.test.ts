@@ -45,10 +45,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const open = async (path: string) => {
   page = await pages.open(path, { login: root });
@@ -72,6 +69,7 @@ test("a zone and a department that may enter it on schedule are made without a m
   await press("Enter");
   await page.locator("[name=object-name]:focus").waitFor();
   await page.keyboard.type("Hall");
+  await page.locator("[name=checked-controller]").first().waitFor({ state: "attached" });
   await press("Enter");
   await page.locator("[name=checked-controller]:focus").waitFor();
   await press("Space", "Enter", "Enter");
@@ -227,25 +225,30 @@ test("the members of four departments are asked for at a time", async () => {
 });
 
 describe("a zone", () => {
-  test("can be put below another one that has come after the editor was opened", async () => {
+  test("can be typed before the other zones and the controllers have come", async () => {
     await open(ZONES);
     const letZonesGo = await holdBack(page, /\/objects\?/);
+    const letControllersGo = await holdBack(page, /\/controllers\/free\?/);
     await page.reload();
     await button("Add a zone").click();
-    await page.getByLabel("Name").fill("Cellar");
+    await page.keyboard.type("Cellar");
     await letZonesGo();
     await page.getByLabel("Parent zone").selectOption({ label: "Office" });
+    await step(2).check();
+    await page.getByText("Loading...").waitFor();
+    await letControllersGo();
+    await page.locator("[name=checked-controller]").first().check();
+    expect(await page.getByLabel("Name").inputValue()).toBe("Cellar");
   });
 
   test("that couldn't be opened leaves nothing behind", async () => {
     await open(ZONES);
-    await page.route(/\/object\/controllers\/free/, (route) =>
-      route.fulfill({ status: 500, json: { code: 500 } }),
-    );
+    await page.route(/\/params\?/, (route) => route.fulfill({ status: 500, json: { code: 500 } }), {
+      times: 1,
+    });
     await onCard(page, "Archive", "Edit").click();
     await toast("The server can't be reached, or has refused the request");
     expect(await button("Add a zone").isVisible()).toBe(true);
-    await page.unroute(/\/object\/controllers\/free/);
     await button("Add a zone").click();
     await page.getByLabel("Name").fill("Garage");
     const [request] = await Promise.all([

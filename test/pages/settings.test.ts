@@ -25,10 +25,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const isReady = (page: Page) => page.locator(".j-settings:enabled").waitFor();
 const open = async () => {

@@ -1,6 +1,6 @@
 import ExcelJS from "exceljs";
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 import { openYard } from "../support/yard.ts";
 
@@ -13,6 +13,8 @@ beforeAll(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
+
+afterEach(() => pages.closeAll());
 
 const soon = <T>(value: () => T) => expect.poll(value, { timeout: 30_000 });
 
@@ -125,7 +127,6 @@ test("the synchronisation looks right", async () => {
     const lost = page.getByRole("row", { name: "The card is taken away" });
     expect(await lost.getByRole("button").count()).toBe(0);
   });
-  expect(pages.faults).toEqual([]);
 }, 240_000);
 
 test("the progress and the start button follow the runs, through failures too", async () => {
@@ -159,7 +160,6 @@ test("the progress and the start button follow the runs, through failures too", 
   await soon(() => errors.count()).toBe(0);
   expect(await page.locator(".toast-message").count()).toBe(0);
   expect(await page.locator(".sync-stage").nth(3).innerText()).toMatch(/Writing\s+7\/3\s+43%/);
-  await page.context().close();
 });
 
 test("cards are written into the chosen controllers, and the history opens as a workbook", async () => {
@@ -200,7 +200,6 @@ test("cards are written into the chosen controllers, and the history opens as a 
   expect(await clerk.getByRole("button", { name: "Cards waiting" }).count()).toBe(0);
   // Nor may a clerk raise the alarm.
   await expect.poll(() => clerk.locator("#j-btn-fire").count()).toBe(0);
-  expect(pages.faults).toEqual([]);
 }, 120_000);
 
 test("a workbook whose second half is lost is told as a failure", async () => {
@@ -212,5 +211,4 @@ test("a workbook whose second half is lost is told as a failure", async () => {
   )`);
   await page.getByRole("button", { name: "Export" }).click();
   await page.locator(".toast-message", { hasText: "The server can't be reached" }).waitFor();
-  await page.context().close();
 });

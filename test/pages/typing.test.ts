@@ -28,10 +28,7 @@ beforeAll(async () => {
   return () => pages.stop();
 }, 120_000);
 
-afterEach(async () => {
-  await page?.context().close();
-  expect(pages.faults.splice(0)).toEqual([]);
-});
+afterEach(() => pages.closeAll());
 
 const field = (label: string) => page.getByLabel(label, { exact: true }).locator("visible=true").first();
 

@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
 import { buildTrialPage } from "../support/trialPage.ts";
 
@@ -14,6 +14,8 @@ beforeAll(async () => {
     rmSync(files, { recursive: true });
   };
 });
+
+afterEach(() => pages.closeAll());
 
 const people = [
   { id: 1, name: "Anna Berg" },
@@ -41,7 +43,6 @@ test("the widgets look right", async () => {
   await pages.shoot("dialog", "/trial.html", visit(), async (page) => {
     await page.locator("#remove").click();
   });
-  expect(pages.faults).toEqual([]);
 }, 240_000);
 
 describe("a picker", () => {
@@ -108,7 +109,6 @@ test("the bar of pages says what is shown, and turns to another page", async () 
   for (let back = 0; back < 5; back++) await turn("Previous page").press("Enter");
   expect(await line.textContent()).toContain("1 to 10 of 57");
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Previous page");
-  await page.context().close();
 });
 
 test("a dialog takes the focus and gives it back, and its toasts stand above it", async () => {
@@ -148,7 +148,6 @@ test("fields take what they should", async () => {
     margin: 1_200_000,
   });
   expect(await page.getByLabel("Moment").inputValue()).toBe("01/02/2025 07:15");
-  expect(pages.faults).toEqual([]);
 });
 
 test.each([
@@ -167,7 +166,6 @@ test.each([
   await page.getByRole("button", { name: "Take" }).click();
   await page.locator(".field-problem", { hasText: reason }).waitFor();
   expect([await field.inputValue(), await page.locator("#entry output").textContent()]).toEqual([typed, ""]);
-  await page.context().close();
 });
 
 test("one thing is chosen in the place of the one before, by keyboard alone", async () => {
@@ -183,7 +181,6 @@ test("one thing is chosen in the place of the one before, by keyboard alone", as
   expect(await chosen()).toEqual(["Carla Eck"]);
   await page.keyboard.press("Backspace");
   expect(await chosen()).toEqual(["No"]);
-  await page.context().close();
 });
 
 test("an editor in steps is left once a step is done, with Enter", async () => {
@@ -203,7 +200,6 @@ test("an editor in steps is left once a step is done, with Enter", async () => {
   await page.getByRole("radio", { name: "More" }).click();
   await page.getByRole("button", { name: "Save" }).click();
   expect(await page.locator("#steps output").textContent()).toBe('{"name":"Hall","rate":"1,234.50"}');
-  await page.context().close();
 });
 
 test("whoever leaves a department gets access by no rule of it", async () => {
@@ -235,7 +231,6 @@ test("whoever leaves a department gets access by no rule of it", async () => {
   await access.getByLabel("The same in all zones").check();
   await leave();
   expect(await record()).toEqual({ accessType: "allow", workZone: "no", access: "never" });
-  await page.context().close();
 });
 
 test("a short list of zones can be made taller, by whole rows", async () => {
@@ -252,7 +247,6 @@ test("a short list of zones can be made taller, by whole rows", async () => {
   await page.mouse.move(x + width - 4, y + height + 96);
   await page.mouse.up();
   await expect.poll(size).toBeGreaterThan(before);
-  await page.context().close();
 });
 
 test("shown records change between two loads, and a double click is one", async () => {
@@ -261,7 +255,6 @@ test("shown records change between two loads, and a double click is one", async 
   await rows.first().getByRole("button", { name: "Delete" }).dblclick();
   expect(await rows.locator("td:nth-child(2)").allInnerTexts()).toEqual(["gone", "-"]);
   expect(await rows.last().innerText()).toContain("<b>Carla</b>");
-  await page.context().close();
 });
 
 test("a record is restored once somebody says why", async () => {
@@ -280,7 +273,6 @@ test("a record is restored once somebody says why", async () => {
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "hidden" });
   expect(bodies).toEqual([{ comment: "  back again" }]);
-  await page.context().close();
 });
 
 test("a text is copied without the browser's own interface for that", async () => {
@@ -291,7 +283,6 @@ test("a text is copied without the browser's own interface for that", async () =
   await page.getByLabel("Card number").focus();
   await page.keyboard.press("Control+V");
   expect(await page.getByLabel("Card number").inputValue()).toBe("a key");
-  await page.context().close();
 });
 
 test("a card takes the whole room below the header", async () => {
@@ -304,5 +295,4 @@ test("a card takes the whole room below the header", async () => {
   expect(await card.boundingBox()).toMatchObject({ x: 0, y: header?.height, width: 1280 });
   await toggle.click();
   expect((await card.boundingBox())?.width).toBe(before?.width);
-  await page.context().close();
 });

@@ -75,6 +75,13 @@ export class Pages {
     await this.server.remove();
   }
 
+  /** Ends a test. What a page has thrown in it is a failure. */
+  async closeAll(): Promise<void> {
+    for (const context of this.browser.contexts()) await context.close();
+    const faults = this.faults.splice(0);
+    if (faults.length > 0) throw new Error(faults.join("\n"));
+  }
+
   /** The server dies without a word, and starts again. Everybody has to sign in anew. */
   async restartServer(): Promise<void> {
     await this.server.stop("SIGKILL");

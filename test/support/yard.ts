@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import type { Controller } from "../../simulator/index.ts";
 import type { Pages } from "./pages.ts";
 import type { Browser } from "./server.ts";
 
@@ -14,7 +15,10 @@ interface Door {
   status: string;
 }
 
-/** Brings the simulated doors into the system as a site has them: all in the zone "Yard", which Anna Berg may enter. */
+/**
+ * Brings the simulated doors into the system as a site has them: all in the zone "Yard", which Anna Berg may enter. Each of
+ * them has her card by then, so that it opens at the first try.
+ */
 export async function openYard({ server, site }: Pages, card: string): Promise<Browser> {
   const browser = await server.asRoot();
   const ask = async <Data>(method: string, path: string, body?: object): Promise<Data> => {
@@ -49,5 +53,7 @@ export async function openYard({ server, site }: Pages, card: string): Promise<B
     personalSettings: { accessType: "allow", workZone: "yes", access: "ever" },
     identifiers: { exist: [{ id: identifier.id, state: "exist" }], new: [] },
   });
+  const hasCard = (door: Controller) => door.cards().some(({ number }) => number === card);
+  await expect.poll(() => site.controllers.every(hasCard), { timeout: 30_000 }).toBe(true);
   return browser;
 }

@@ -2,6 +2,7 @@ import { html, render } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
 import type { FreeController } from "../../../src/routes/mangment/objectsController.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
+import { getList } from "../../runtime/requests.ts";
 import { startArrowKeys } from "../../widgets/arrowKeys.ts";
 import { nameWithHelp } from "../../widgets/cells.ts";
 
@@ -13,7 +14,15 @@ export class ControllerChoice {
     startArrowKeys(box, "[name=checked-controller]");
   }
 
-  show(own: readonly Offered[] = [], free: readonly Offered[] = []): void {
+  /** Its own are there at once, and the others come. */
+  async open(isOpen: () => boolean, own: readonly Offered[] = []): Promise<void> {
+    const { sLoadingRecords, sLoadFailed } = LANG_FILE.dataTablesLanguage;
+    this.#draw(own, [], sLoadingRecords);
+    const free = await getList<FreeController>("object/controllers/free");
+    if (isOpen()) this.#draw(own, free ?? [], free ? LANG_FILE.objects.added.noControllers : sLoadFailed);
+  }
+
+  #draw(own: readonly Offered[], free: readonly Offered[], empty: string): void {
     const { name, controllers, inversion } = LANG_FILE;
     const titles = ["", name, controllers.serial, inversion];
     const rows = [...own.map((one) => row(one, true)), ...free.map((one) => row(one, false))];
@@ -26,7 +35,7 @@ export class ControllerChoice {
       </table>
     `;
     // Each opening starts with boxes of its own.
-    render(keyed(own, rows.length ? table : html`<p>${LANG_FILE.objects.added.noControllers}</p>`), this.box);
+    render(keyed(own, rows.length ? table : html`<p>${empty}</p>`), this.box);
   }
 
   read(): { id: number }[] {

@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import type { EditedZone, FreeController } from "../../../src/routes/mangment/objectsController.ts";
+import type { EditedZone } from "../../../src/routes/mangment/objectsController.ts";
 import { whileBusy } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
@@ -8,7 +8,7 @@ import { Form, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
 import { ShowMessage } from "../../runtime/messages.ts";
 import { anyText, filled } from "../../runtime/readers.ts";
-import { getList, getRecord } from "../../runtime/requests.ts";
+import { getRecord } from "../../runtime/requests.ts";
 import { hexOf, rgbOf } from "../../runtime/swatches.ts";
 import { EditorView } from "../../widgets/editorView.ts";
 import { moneyText, startMoneyField } from "../../widgets/money.ts";
@@ -69,10 +69,10 @@ export class ZoneEditor {
   }
 
   #listen(): void {
-    onClick(find(".j-add-object-btn"), (button) => this.#open({ parentId: 0 }, button));
+    onClick(find(".j-add-object-btn"), (button) => this.#add(0, button));
     onClick(find(".j-back-to-objects-list"), this.#view.close);
-    this.zones.onClick("j-btn-add-child", ({ id }, button) => this.#open({ parentId: id }, button));
-    this.zones.onClick("j-btn-edit", ({ id }, button) => this.#open({ id }, button));
+    this.zones.onClick("j-btn-add-child", ({ id }, button) => this.#add(id, button));
+    this.zones.onClick("j-btn-edit", ({ id }, button) => this.#edit(id, button));
     startParentList(this.#parents);
     this.#parents.addEventListener("change", () => this.#showTimeZones());
     this.zones.onNews = () => offerParents(this.#parents, this.zones.records, this.#opened?.zone.id);
@@ -86,22 +86,19 @@ export class ZoneEditor {
     rate.addEventListener("keyup", () => this.#warnOfRate());
   }
 
-  /** Shows nothing before everything has come that the editor needs. */
-  async #open(wanted: { id?: number; parentId?: number }, button: HTMLElement): Promise<void> {
-    const opening = this.#view.open(button);
-    const [free, zone] = await whileBusy(button, () =>
-      Promise.all([
-        getList<FreeController>("object/controllers/free"),
-        wanted.id ? getRecord<EditedZone>(`object/${wanted.id}/params`) : wanted,
-      ]),
-    );
-    if (!free || !zone || !opening.isOpen()) return;
-    this.#opened = { opening, zone, opener: button };
-    this.#show(zone, free);
+  #add(parentId: number, button: HTMLElement): void {
+    this.#show({ parentId }, this.#view.open(button), button);
   }
 
-  #show(zone: Partial<EditedZone>, free: FreeController[]): void {
-    const { id, parentId, name, rate, comment, color, controllers = [], periods, isPeriodInheritance } = zone;
+  async #edit(id: number, button: HTMLElement): Promise<void> {
+    const opening = this.#view.open(button);
+    const zone = await whileBusy(button, () => getRecord<EditedZone>(`object/${id}/params`));
+    if (zone && opening.isOpen()) this.#show(zone, opening, button);
+  }
+
+  #show(zone: Partial<EditedZone>, opening: Opening, opener: HTMLElement): void {
+    const { id, parentId, name, rate, comment, color, controllers, periods, isPeriodInheritance } = zone;
+    this.#opened = { opening, zone, opener };
     const { edit, added } = LANG_FILE.objects;
     find(".j-editor-title", box).textContent = id ? edit.title : added.title;
     offerParents(this.#parents, this.zones.records, id);
@@ -115,7 +112,7 @@ export class ZoneEditor {
     this.#warnOfRate();
     // Its swatch follows.
     this.#details.field("color-object").dispatchEvent(new Event("change", { bubbles: true }));
-    this.#controllers.show(controllers, free);
+    void this.#controllers.open(opening.isOpen, controllers);
     this.#timeZones.show(periods);
     this.#inheritance.checked = isPeriodInheritance !== false;
     this.#showTimeZones();
@@ -181,7 +178,7 @@ export class ZoneEditor {
       },
       button,
       opening,
-      refused: (code) => opening.isOpen() && offerReload(code, () => this.#open({ id }, opener)),
+      refused: (code) => id && opening.isOpen() && offerReload(code, () => this.#edit(id, opener)),
       refresh: () => this.zones.reload(),
     });
   }
