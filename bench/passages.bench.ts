@@ -59,7 +59,8 @@ async function measureIn(models: Models): Promise<Figure[]> {
     ...Object.keys(atTheDoor).map((name, position) => ({
       name: `${name}, of 1,000,000`,
       value: (many[position] ?? 0) / (few[position] ?? 0),
-      limit: 2,
+      // Without the index that leads to them, the newest records take sixty times as long.
+      limit: 10,
       unit: "times that of 10,000",
     })),
     {

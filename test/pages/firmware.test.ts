@@ -64,17 +64,16 @@ const dialog = (page: Page) => page.locator("#firmware-converters-modal");
 
 /** What a click on the button leads to: the address of a page, or the text of a dialog or a toast. */
 async function outcome(page: Page, text: string): Promise<string> {
-  const opening = page.waitForEvent("popup", { timeout: 3000 }).catch(() => undefined);
   const told = page.locator("dialog[open] .dialog-title, .toast-message").last();
   // What the button before has said may still be there.
   await page.locator(".toast-message").evaluateAll((toasts) => {
     for (const toast of toasts) toast.remove();
   });
+  const popup = page.waitForEvent("popup");
   await button(page, text).click();
-  const isTold = told.waitFor({ timeout: 3000 }).then(() => told.innerText());
   const result = await Promise.race([
-    isTold.catch(() => ""),
-    opening.then((popup) => popup?.url() ?? isTold),
+    popup.then((opened) => opened.url()),
+    told.waitFor().then(() => told.innerText()),
   ]);
   await page.keyboard.press("Escape");
   return result;
@@ -89,7 +88,8 @@ test("each model is updated in its own way", async () => {
   expect(await outcome(page, "s/n: 213")).toBe(upload);
   expect(await outcome(page, "s/n: 214")).toBe("http://gate-4.example/");
   expect(await button(page, "s/n: 215").isDisabled()).toBe(true);
-  expect(await outcome(page, "s/n: 216")).toBe("");
+  // What stands there is no address, and opens nothing.
+  await button(page, "s/n: 216").click();
   expect(await button(page, "s/n: 217").isDisabled()).toBe(true);
 
   await showControllers(page);
@@ -100,6 +100,7 @@ test("each model is updated in its own way", async () => {
   expect(await outcome(page, "s/n: 4686")).toBe("Update the firmware of a Solvo-VI (NFC K Net)");
   expect(await outcome(page, "s/n: 4687")).toContain("can't be updated over the bus");
   expect(await button(page, "s/n: 4688").isDisabled()).toBe(true);
+  expect(page.context().pages()).toHaveLength(4);
 }, 60_000);
 
 test("the update looks right", async () => {

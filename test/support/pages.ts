@@ -21,6 +21,11 @@ const SPINNER_GONE = `new Promise((resolve) => {
   look();
 })`;
 
+/** Also that of the start page's frame, which may be loading itself anew just now. */
+const paint = (theme: string) => `
+  for (const page of [document, ...Array.from(document.querySelectorAll("iframe"), (frame) => frame.contentDocument)])
+    Object.assign(page?.documentElement?.dataset ?? {}, { theme: "${theme}", bsTheme: "${theme}" });`;
+
 /** What follows a new size has been drawn. */
 const NEXT_FRAME = "new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))";
 
@@ -144,8 +149,7 @@ export class Pages {
       await page.setViewportSize({ width, height: heights[width] ?? 800 });
       await page.evaluate(NEXT_FRAME);
       for (const theme of themes) {
-        const paint = `Object.assign(document.documentElement.dataset, { theme: "${theme}", bsTheme: "${theme}" })`;
-        await Promise.all(page.frames().map((frame) => frame.evaluate(paint)));
+        await page.evaluate(paint(theme));
         await page.screenshot({
           path: join(SCREENSHOTS, `${name}-${width}-${theme}.png`),
           fullPage: !(await page.locator("dialog[open]").count()),
