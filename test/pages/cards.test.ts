@@ -194,10 +194,9 @@ describe("the cards", () => {
   test("of another list can't be taken for those that were asked for", async () => {
     await open(CARDS);
     const letCardsGo = await holdBack(page, /identifiers-removed/);
-    const bin = row("026,11835").getByRole("button", { name: "Delete" });
-    await bin.waitFor();
+    await row("026,11835").waitFor();
     await page.getByLabel("Deleted cards").check();
-    await expect(bin.click({ trial: true, timeout: 500 })).rejects.toThrow("inert");
+    await page.locator("tbody[inert]", { hasText: "026,11835" }).waitFor();
     await letCardsGo();
     await row("026,11842").waitFor();
   });

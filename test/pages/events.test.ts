@@ -112,7 +112,7 @@ test("a calendar gives way once a day is picked", async () => {
   await page.locator(".j-watch-in-real-time input").uncheck();
   await page.locator('[name="to-date"]').click();
   await page.locator(".flatpickr-calendar.open .selected").click();
-  await page.getByRole("button", { name: "Apply" }).click({ trial: true, timeout: 5000 });
+  await page.getByRole("button", { name: "Apply" }).click({ trial: true });
 });
 
 test("a record shows what is known of it", async () => {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page, Request, WebSocketRoute } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import en from "../../lang/en.json" with { type: "json" };
 import type { Snapshot } from "../../src/routes/fotoVerificationController.ts";
 import { holdBack, Pages, root } from "../support/pages.ts";
@@ -394,6 +394,9 @@ test("a choice that is too long for a cookie is taken back", async () => {
 });
 
 test("whoever badges is on the screen within 3 s, also after the line was cut", async () => {
+  // Everybody who has passed is counted.
+  const pages = await Pages.start();
+  onTestFinished(() => pages.stop());
   const browser = await openYard(pages, CARD);
   await browser.send("POST", "/user", { login: "guard", password: "secret", role: "security" });
   const page = await pages.open(PATH, { login: { login: "guard", password: "secret" } });
@@ -413,6 +416,8 @@ test("whoever badges is on the screen within 3 s, also after the line was cut", 
   await page.context().setOffline(true);
   await line(page).getByText("No connection to the server since").waitFor();
   badge();
+  const passed = async () => (await browser.send("POST", "/fotoverification/event", {})).body;
+  await soon(passed).toMatchObject({ data: { length: 3 } });
   await page.context().setOffline(false);
   await line(page).waitFor({ state: "detached" });
   await card(page).getByText("Full name").waitFor();

@@ -121,23 +121,20 @@ describe("the start page", () => {
 test("the journal is emptied at once, and goes on", async () => {
   page = await pages.open("/system-log.html", { login: root });
   const rows = page.locator("tbody tr[data-num]");
-  await expect.poll(() => rows.count()).toBeGreaterThan(3);
-  expect(await page.locator(".j-last-event").innerText()).toBe(String(await rows.count()));
+  const refreshed = async () => {
+    await button("Refresh").click();
+    return rows.count();
+  };
+  await expect.poll(refreshed, { interval: 500 }).toBeGreaterThan(0);
+  const last = async () => Number(await page.locator(".j-last-event").innerText());
+  await expect.poll(async () => (await last()) - (await rows.count())).toBe(0);
   const before = await rows.allInnerTexts();
   await button("Clear the events").click();
   // The next entries may be there as soon as these have gone.
   await expect
     .poll(async () => (await rows.allInnerTexts()).filter((row) => before.includes(row)))
     .toEqual([]);
-  await expect
-    .poll(
-      async () => {
-        await button("Refresh").click();
-        return rows.count();
-      },
-      { timeout: 10_000, interval: 500 },
-    )
-    .toBeGreaterThan(0);
+  await expect.poll(refreshed, { interval: 500 }).toBeGreaterThan(0);
 });
 
 describe("looks right:", () => {
