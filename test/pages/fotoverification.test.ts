@@ -425,4 +425,5 @@ test("whoever badges is on the screen within 3 s, also after the line was cut", 
   badge();
   await card(page).getByText("Anna Berg").waitFor();
   expect(await page.locator(".toast-message").count()).toBe(0);
+  expect(pages.faults).toEqual([]);
 }, 120_000);

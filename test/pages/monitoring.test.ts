@@ -125,7 +125,8 @@ test("the journal is emptied at once, and goes on", async () => {
     await button("Refresh").click();
     return rows.count();
   };
-  await expect.poll(refreshed, { interval: 500 }).toBeGreaterThan(0);
+  const goesOn = () => expect.poll(refreshed, { interval: 500 }).toBeGreaterThan(0);
+  await goesOn();
   const last = async () => Number(await page.locator(".j-last-event").innerText());
   await expect.poll(async () => (await last()) - (await rows.count())).toBe(0);
   const before = await rows.allInnerTexts();
@@ -134,7 +135,7 @@ test("the journal is emptied at once, and goes on", async () => {
   await expect
     .poll(async () => (await rows.allInnerTexts()).filter((row) => before.includes(row)))
     .toEqual([]);
-  await expect.poll(refreshed, { interval: 500 }).toBeGreaterThan(0);
+  await goesOn();
 });
 
 describe("looks right:", () => {
