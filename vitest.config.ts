@@ -2,6 +2,7 @@ import { defineConfig } from "vitest/config";
 import { retries } from "./test/support/retries.ts";
 
 const inPages = ["test/pages/**/*.test.ts"];
+const globalSetup = "test/support/postgres.ts";
 
 export default defineConfig({
   test: {
@@ -11,24 +12,25 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
-    // Doors, databases and browsers keep their own time. Who fails three times is wrong.
-    retry: 2,
-    reporters: [retries, "default"],
+    reporters: ["default", retries],
     projects: [
       {
         extends: true,
         test: {
-          name: "server",
-          include: ["src", "desktop", "simulator", "web", "test"].map((folder) => `${folder}/**/*.test.ts`),
-          exclude: inPages,
-          globalSetup: "test/support/postgres.ts",
-          sequence: { groupOrder: 0 },
+          name: "sources",
+          include: ["src", "desktop", "simulator", "web"].map((folder) => `${folder}/**/*.test.ts`),
+          globalSetup,
         },
       },
       {
         extends: true,
+        // Doors and databases keep their own time. Who fails three times is wrong.
+        test: { name: "server", include: ["test/**/*.test.ts"], exclude: inPages, globalSetup, retry: 2 },
+      },
+      {
+        extends: true,
         // A browser that has to share its processors with everything else keeps no operator's pace.
-        test: { name: "pages", include: inPages, maxWorkers: "50%", sequence: { groupOrder: 1 } },
+        test: { name: "pages", include: inPages, maxWorkers: "50%", retry: 2, sequence: { groupOrder: 1 } },
       },
     ],
   },

@@ -1,5 +1,5 @@
 import ExcelJS from "exceljs";
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import type { PendingCardAction } from "../src/routes/controllerActions.ts";
 import type { SyncHistoryRow, SyncStatus } from "../src/routes/controllerSynchronisation.ts";
@@ -7,11 +7,12 @@ import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { newPerson, newZone } from "./support/places.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* Whoever is given access gets in, at the hours of the zone, and whoever loses it stays out. */
 
 const [OFFICE, YARD] = [2, 3];
-const [ANNA, BORIS] = ["A00001", "B00001"];
+const [ANNA, BORIS, CARL, DORA, EMMA] = ["A00001", "B00001", "C00001", "D00001", "E00001"];
 const HOUR = 3_600_000;
 const WHOLE_DAY = 24 * HOUR - 60_000;
 
@@ -22,7 +23,7 @@ let browser: Browser;
 let controllers: Map<number, number>;
 const zones: number[] = [];
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   controllers = await storeDevices(engine, site);
@@ -94,17 +95,29 @@ test("a card that was taken back just before the power failed opens nothing afte
   await soon(() => expect(badge(BORIS, YARD)).toBe("unknown"), 30_000);
 });
 
+test("a card that is switched off while the line is away opens nothing once it is back", async () => {
+  const card = await addPerson("Dora Lund", DORA, YARD, { access: "ever" });
+  await soon(() => expect(badge(DORA, YARD)).toBe("admitted"));
+  await site.offline();
+  await ask("PUT", `/identifier/${card}/active`, { active: "DISABLED" });
+  expect(badge(DORA, YARD)).toBe("admitted");
+  await site.online();
+  await soon(() => expect(badge(DORA, YARD)).toBe("denied"), 30_000);
+});
+
 test("the hours of a zone reach its doors", async () => {
   const periods = () =>
     site.controller(OFFICE).memory(0xa0, 0).subarray(0x78, 0x80).toString("hex").toUpperCase();
-  await addPerson("Carl Dorn", "C00001", OFFICE, { access: "schedule", activePeriod: 1 });
-  await soon(() => expect(badge("C00001", OFFICE)).toBe("admitted"));
+  await addPerson("Carl Dorn", CARL, OFFICE, { access: "schedule", activePeriod: 1 });
+  await soon(() => expect(badge(CARL, OFFICE)).toBe("admitted"));
   expect(periods()).toBe("7F0000235900009C");
   await ask("PUT", `/object/${zones[OFFICE]}`, zone("Office", OFFICE, 60_000));
-  await soon(() => expect(badge("C00001", OFFICE)).toBe("denied"));
+  await soon(() => expect(badge(CARL, OFFICE)).toBe("denied"));
 });
 
 test("all cards are written on request, and pages can follow it", async () => {
+  await addPerson("Emma Falk", EMMA, OFFICE, { access: "ever" });
+  await soon(() => expect(badge(EMMA, OFFICE)).toBe("admitted"));
   site.controller(OFFICE).put("DDDDDD");
   await ask("PUT", "/workersManagment/workers/sync");
   await soon(async () => {
@@ -119,7 +132,7 @@ test("all cards are written on request, and pages can follow it", async () => {
       lastSync: { mode: "MANUAL", user: "root" },
     });
   }, 30_000);
-  expect(site.controller(OFFICE).cards()).toMatchObject([{ number: "C00001" }]);
+  expect([badge(EMMA, OFFICE), badge("DDDDDD", OFFICE)]).toEqual(["admitted", "unknown"]);
   const history = `/controller/${controllers.get(OFFICE)}/sync/history`;
   const { data } = await ask<{ data: SyncHistoryRow[] }>("GET", history);
   expect(data.slice(0, 2).map(({ action, user }) => [action, user])).toEqual([

@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { Connection } from "../src/models/database/connection.ts";
 import { dialects, emptyDatabase } from "./support/database.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 const png = btoa("\x89PNG");
 
@@ -12,7 +13,7 @@ describe.each(dialects)("%s", (dialect) => {
   let database: Connection;
   let root: Browser;
 
-  beforeAll(async () => {
+  setUp(async () => {
     const { engine, drop } = await emptyDatabase(dialect);
     server = await TestServer.start({ engine });
     database = new Connection(engine);
@@ -114,6 +115,8 @@ describe.each(dialects)("%s", (dialect) => {
   });
 
   test("a changed setting is in the journal, and everything is there after a restart", async () => {
+    const userId = await addUser("berta", "hrManager");
+    expect(await root.send("POST", "/user/link/generation", { userId })).toMatchObject({ status: 200 });
     const { body } = await root.get("/system-settings");
     const settings = (body as { data: Record<string, { value: unknown }> }).data;
     const [name] = Object.entries(settings).find(([, { value }]) => typeof value === "boolean") ?? [""];
@@ -134,12 +137,7 @@ describe.each(dialects)("%s", (dialect) => {
       },
     });
     expect(await root.get("/system-settings")).toMatchObject({ body: { data: { [name]: { value } } } });
-    const id = (
-      (await root.get("/users?start=0&length=9&search[value]=anna&order[0][column]=0")).body as {
-        data: { id: number }[];
-      }
-    ).data[0]?.id;
-    expect(await root.get(`/links/${id}`)).toMatchObject({ body: { data: { recordsTotal: 2 } } });
+    expect(await root.get(`/links/${userId}`)).toMatchObject({ body: { data: { recordsTotal: 1 } } });
   });
 
   test("the snapshot of the system carries no session", async () => {

@@ -1,8 +1,9 @@
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { mixedControllers, type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* After a power cut the router gives out its addresses in another order. */
 
@@ -16,6 +17,7 @@ interface Door {
   serial: string;
   status: string;
   inSystem: boolean;
+  modes: { fireMode: boolean };
   converter: { id: number };
 }
 
@@ -27,14 +29,14 @@ let ports: number[];
 let server: TestServer;
 let root: Browser;
 
-beforeAll(async () => {
+setUp(async () => {
   sites = await Promise.all(BUSES.map((_, bus) => converter(bus)));
   ports = sites.map(({ port }) => port);
   const { engine, drop } = await emptyDatabase("sqlite");
   for (const site of sites) await storeDevices(engine, site);
   server = await TestServer.start({ engine, env: { DEF_SERCH_INTEREVAL: "1000" } });
   root = await server.asRoot();
-  await allWork();
+  await areBack();
   return async () => {
     await server.remove();
     await stopAll();
@@ -83,14 +85,15 @@ async function areBack(): Promise<Door[]> {
 /** Each door opens, and no other one in its place. */
 async function allWork(): Promise<void> {
   const doors = await areBack();
+  // A door that has just left a fire refuses until it has told so.
+  await soon(async () => {
+    expect((await list<Door[]>("controllers")).filter(({ modes }) => modes.fireMode)).toEqual([]);
+  }, 20_000);
   const openings = () => simulated().map((door) => door.events().length);
   for (const { id, serial, converter } of doors) {
     const before = openings();
     const path = `/converter/${converter.id}/controller/${id}/door`;
-    // A door that has just left a fire refuses until it has told so.
-    await soon(async () => {
-      expect(await root.send("POST", path, { direction: "0" })).toMatchObject({ status: 200 });
-    }, 20_000);
+    expect(await root.send("POST", path, { direction: "0" })).toMatchObject({ status: 200 });
     const opened = simulated().findIndex((door) => door.serial === Number(serial));
     expect(openings()).toEqual(before.with(opened, (before[opened] ?? 0) + 1));
   }
@@ -134,13 +137,10 @@ test("new converters take the places of dead ones, whichever addresses they get"
   await allWork();
 }, 150_000);
 
-test("the doors of a new converter can be added at once, though it was first met in another one's place", async ({
-  task,
-}) => {
+test("the doors of a new converter can be added at once, though it was first met in another one's place", async () => {
   const bus = 3;
   const former = sites[bus] as Site;
-  // Each try has one of its own.
-  const serial = 510 + (task.result?.retryCount ?? 0);
+  const serial = 510;
   await server.stop();
   await former.stop();
   const moved = await converter(bus);
@@ -169,7 +169,11 @@ test("the doors of a new converter can be added at once, though it was first met
   await allWork();
 }, 90_000);
 
-test("a used converter takes the place of a dead one, though it has a record of its own", async () => {
+// One try: its record is left from above.
+test("a used converter takes the place of a dead one, though it has a record of its own", {
+  retry: 0,
+  timeout: 60_000,
+}, async () => {
   await stopAll();
   const bus = 5;
   const used = await converter(bus, 500, ports[bus]);
@@ -180,4 +184,4 @@ test("a used converter takes the place of a dead one, though it has a record of 
     const online = (await list<Door[]>("controllers")).filter(({ status }) => status === "ONLINE");
     expect(online).toHaveLength(BUSES[bus] ?? 0);
   }, 40_000);
-}, 60_000);
+});

@@ -1,10 +1,11 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* Who badges at a door stands in the journals of the running server, whatever happens to it in between. */
 
@@ -25,7 +26,7 @@ let server: TestServer;
 let browser: Browser;
 let doorId: number;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   site.controller(DOOR).put(KNOWN_CARD);
   const { engine, drop } = await emptyDatabase("sqlite");

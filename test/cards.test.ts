@@ -1,10 +1,11 @@
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { openModels } from "../src/models/database/open.ts";
 import type { SyncHistoryRow } from "../src/routes/controllerSynchronisation.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* A write of all cards takes long. Whatever happens meanwhile, the doors end up with the right ones. */
 
@@ -20,7 +21,7 @@ let ids: Map<number, number>;
 let anna: number;
 let reasonId: number;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   ids = await storeDevices(engine, site);

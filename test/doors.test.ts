@@ -1,6 +1,7 @@
-import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 interface Row {
   id: number;
@@ -17,10 +18,11 @@ let site: Site;
 let server: TestServer;
 let root: Browser;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   server = await TestServer.start();
   root = await server.asRoot();
+  await addDoors();
   return async () => {
     await server.remove();
     await site.stop();
@@ -50,7 +52,8 @@ async function open({ id, converter }: Row, direction = "0") {
   return send("POST", `/converter/${converter.id}/controller/${id}/door`, { direction });
 }
 
-test("a converter that is added shows its controllers, and they are polled once they are added", async () => {
+/** A converter that is added shows its controllers, and they are polled once they are added. */
+async function addDoors(): Promise<void> {
   const line = { type: "TCP", address: "127.0.0.1", port: site.port };
   const added = await send("POST", "/converter", { info: {}, line });
   expect(added).toMatchObject({ messageCode: "CONVERTER_ADD_OK", data: { inSystem: true } });
@@ -72,7 +75,7 @@ test("a converter that is added shows its controllers, and they are polled once 
     const statuses = (await controllers()).map(({ status, inSystem }) => inSystem && status);
     expect(statuses).toEqual(Array(4).fill("ONLINE"));
   });
-});
+}
 
 const openings = () => site.controller(2).events().length;
 
@@ -127,12 +130,13 @@ test("a mode that has just been set isn't put back by the next save", async () =
 
 test("a controller that replaces itself stays, with its journal", async () => {
   const gate = await door(4682);
+  await open(gate);
   const journal = async () => (await send("GET", `/controller/${gate.id}/events?${page}`)).data.recordsTotal;
   await within(3000, async () => expect(await journal()).toBe(openings()));
   expect(await send("PUT", `/controller/${gate.id}/replace`, gate)).toMatchObject({
     messageCode: "CONTROLLER_REPLACE_OK",
   });
-  expect(await door(4682)).toMatchObject({ id: gate.id, name: "Gate", inSystem: true });
+  expect(await door(4682)).toMatchObject({ id: gate.id, name: gate.name, inSystem: true });
   expect(await journal()).toBe(openings());
 });
 
@@ -202,7 +206,9 @@ test("a door that couldn't be opened stays closed when the converter is back", a
   const asked = Date.now();
   expect((await open(gate)).messageCode).toMatch(/^CONTROLLER_CONVERTER_OPEN_DOOR_ERROR/);
   expect(Date.now() - asked).toBeLessThan(2000);
+  await within(10_000, async () => expect(await door(4682)).toMatchObject({ status: "OFFLINE" }));
   await site.online();
-  await within(10_000, async () => expect(await open(gate)).toMatchObject({ status: 200 }));
+  await within(10_000, async () => expect(await door(4682)).toMatchObject({ status: "ONLINE" }));
+  expect(await open(gate)).toMatchObject({ status: 200 });
   expect(openings()).toBe(before + 1);
 });

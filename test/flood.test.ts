@@ -2,11 +2,12 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* One computer keeps the server busy. */
 
@@ -18,7 +19,7 @@ let server: TestServer;
 let root: Browser;
 let flood: ChildProcess;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   await storeDevices(engine, site);

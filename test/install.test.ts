@@ -12,11 +12,12 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 
 const folder = mkdtempSync(join(tmpdir(), "tessaro-install-"));
 const programs = join(folder, "programs");
 const calls = join(folder, "calls");
+beforeEach(() => rmSync(join(folder, "node_modules"), { recursive: true, force: true }));
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /**
@@ -74,7 +75,6 @@ test("installs what each command needs, once, and never takes away what another 
 });
 
 test("two commands that are given at once install side by side, and the packages of the first one stay", () => {
-  rmSync(join(folder, "node_modules"), { recursive: true, force: true });
   const other = `MEANWHILE= node -e '${programFor("server")}' && touch node_modules/of-the-first`;
   install("server", { MEANWHILE: other });
   expect(existsSync(join(folder, "node_modules/of-the-first"))).toBe(true);

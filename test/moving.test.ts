@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fill } from "../bench/support/fill.ts";
 import { type Site, startSite } from "../simulator/index.ts";
 import { openModels } from "../src/models/database/open.ts";
@@ -10,6 +10,7 @@ import { sqlite3 } from "../src/utils/sqlite3.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* A whole database is loaded into a server that drives doors. */
 
@@ -25,7 +26,7 @@ let root: Browser;
 let dump: Buffer;
 let madeIndexes: unknown;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   if (engine.dialect !== "sqlite") throw new Error("This needs SQLite.");

@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test } from "vitest";
 import { AccessGateWayClass } from "../src/core/accessGatewayClass.ts";
 import type { Core } from "../src/core/registry.ts";
 import { models } from "../src/models/index.ts";
@@ -8,6 +8,7 @@ import { serveApi } from "./support/api.ts";
 import { dialects } from "./support/database.ts";
 import { dataDirectory } from "./support/dataDirectory.ts";
 import { listenTo } from "./support/events.ts";
+import { setUp } from "./support/setUp.ts";
 
 const HOUR = 3_600_000;
 
@@ -33,7 +34,7 @@ describe.each(dialects)("%s", (dialect) => {
   let yard: number;
   let heard: ReturnType<typeof listenTo>;
 
-  beforeAll(async () => {
+  setUp(async () => {
     api = await serveApi(core, dialect);
     heard = listenTo(models.Parameter);
     return api.close;

@@ -1,11 +1,12 @@
 import { once } from "node:events";
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { type Site, startSite } from "../simulator/index.ts";
 import { ControllerTypeNum } from "../src/core/vantelTypes.ts";
 import { openModels } from "../src/models/database/open.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* Whoever badges at a door is seen on the screens of those who may see it, and of nobody else. */
 
@@ -15,7 +16,7 @@ const CARD = "C2448A";
 let site: Site;
 let server: TestServer;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   site.controller(DOOR).put(CARD);
   const { engine, drop } = await emptyDatabase("sqlite");

@@ -1,8 +1,9 @@
-import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { VantelDeviceMangager } from "../src/core/deviceManager.ts";
 import { models } from "../src/models/index.ts";
 import { ok } from "../src/utils/response.ts";
 import { serveApi } from "./support/api.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* What happens to a request before and after its route. */
 
@@ -21,7 +22,7 @@ const DeviceManager = {
 } as unknown as VantelDeviceMangager;
 let api: Awaited<ReturnType<typeof serveApi>>;
 
-beforeAll(async () => {
+setUp(async () => {
   api = await serveApi({ DeviceManager });
   return api.close;
 });

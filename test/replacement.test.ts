@@ -1,9 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* A device has died, and another one takes its place at the door. */
 
@@ -15,12 +16,13 @@ let server: TestServer;
 let root: Browser;
 let doors: Map<number, number>;
 
-beforeAll(async () => {
+setUp(async () => {
   site = await startSite();
   const { engine, drop } = await emptyDatabase("sqlite");
   doors = await storeDevices(engine, site);
   server = await TestServer.start({ engine });
   root = await server.asRoot();
+  await send("PUT", "/system-settings", { controller_auto_clear_after_add: false });
   return async () => {
     await server.remove();
     await site.stop();
@@ -44,7 +46,6 @@ test("it has the settings of the door and no cards of another, though the server
   const free = { days: 127, from: 0, to: 86_340_000, active: true, mode: 2 };
   const periods = [1, 2].map((number) => ({ ...free, number }));
   expect((await send("PUT", `${gate}/modeZones`, periods)).messageCode).toBe("UPDATE_MODE_TIME_ZONES_OK");
-  await send("PUT", "/system-settings", { controller_auto_clear_after_add: false });
 
   await send("DELETE", `/converter/1/controller/${doors.get(SPARE)}`);
   device.offline();

@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { EventType } from "../src/core/vantel_event_info.ts";
 import { openModels } from "../src/models/database/open.ts";
 import type { Models } from "../src/models/registry.ts";
@@ -7,6 +7,7 @@ import { dialects, emptyDatabase } from "./support/database.ts";
 import { noHours } from "./support/hours.ts";
 import { passesOf, timeOfDay } from "./support/passes.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 import { sheetsOf } from "./support/workbook.ts";
 
 /* What an accountant gets from the passes in the database. */
@@ -80,7 +81,7 @@ describe.each(dialects)("on %s", (dialect) => {
   let server: TestServer;
   let query: (statement: string) => Promise<unknown>;
 
-  beforeAll(async () => {
+  setUp(async () => {
     const { engine, drop } = await emptyDatabase(dialect);
     const models = await openModels(engine);
     const company = new Company(models);

@@ -1,10 +1,11 @@
 import type { QueryOptions } from "sequelize";
-import { beforeAll, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { models } from "../src/models/index.ts";
 import { serveApi } from "./support/api.ts";
 import { dialects } from "./support/database.ts";
 import { noHours } from "./support/hours.ts";
 import { dataOf } from "./support/results.ts";
+import { setUp } from "./support/setUp.ts";
 import { insertSite } from "./support/site.ts";
 
 /* What operators save: as a whole, with the notice for the doors, and never over what they haven't seen. */
@@ -27,7 +28,7 @@ describe.each(dialects)("%s", (dialect) => {
   let api: Awaited<ReturnType<typeof serveApi>>;
   let failing = Number.POSITIVE_INFINITY;
 
-  beforeAll(async () => {
+  setUp(async () => {
     api = await serveApi({}, dialect);
     await insertSite(models);
     const histories: unknown[] = [models.EmployeeLog.table.model, models.IdentifierLog.table.model];

@@ -1,15 +1,16 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { Connection } from "../src/models/database/connection.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 const picture = { type: "image/gif", raw: `data:image/gif;base64,${btoa("GIF89a")}` };
 
 let server: TestServer;
 let root: Browser;
 
-beforeAll(async () => {
+setUp(async () => {
   server = await TestServer.start();
   root = await server.asRoot();
   return () => server.remove();

@@ -1,9 +1,10 @@
-import { beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { mixedControllers, type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { newPerson, newZone } from "./support/places.ts";
 import { type Browser, TestServer } from "./support/server.ts";
+import { setUp } from "./support/setUp.ts";
 
 /* In a fire people are looked for where they were seen last. */
 
@@ -24,7 +25,7 @@ let past = 0;
 const doorOf = ({ controllers: [door] }: Site) => door as NonNullable<typeof door>;
 const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 100 });
 
-beforeAll(async () => {
+setUp(async () => {
   const { engine, drop } = await emptyDatabase("sqlite");
   // Clocks are set right when they are off by more than 10 s.
   const start = async (serial: number, clockLead: number) => {

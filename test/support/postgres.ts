@@ -11,10 +11,12 @@ declare module "vitest" {
   }
 }
 
-/** One server for the whole run. Each test file makes databases of its own on it. */
-export default async function setup(project: TestProject) {
+/** One server for the whole run: the first project that needs it starts it. Each test file makes databases of its own on it. */
+export default async function setup({ vitest }: TestProject) {
+  const run = vitest.getRootProject();
+  if (run.getProvidedContext().postgresPort) return;
   const { port, stop } = await startPostgres();
-  project.provide("postgresPort", port);
+  run.provide("postgresPort", port);
   return stop;
 }
 
