@@ -99,6 +99,8 @@ test("a card that is switched off while the line is away opens nothing once it i
   const card = await addPerson("Dora Lund", DORA, YARD, { access: "ever" });
   await soon(() => expect(badge(DORA, YARD)).toBe("admitted"));
   await site.offline();
+  const doors = () => browser.get("/controllers?draw=1&start=0&length=100");
+  await expect.poll(doors).toMatchObject({ body: { data: Array(4).fill({ status: "OFFLINE" }) } });
   await ask("PUT", `/identifier/${card}/active`, { active: "DISABLED" });
   expect(badge(DORA, YARD)).toBe("admitted");
   await site.online();

@@ -1,4 +1,3 @@
-import "../../test/support/dataDirectory.ts";
 import { beforeAll, expect, test } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { openBus } from "../../test/support/bus.ts";

@@ -1,3 +1,5 @@
+// It keeps no file in the checkout.
+import "./dataDirectory.ts";
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
