@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { Connection } from "../src/models/database/connection.ts";
@@ -33,7 +33,8 @@ async function addUser(login: string, role = "security"): Promise<number> {
 }
 
 function pictures(): string[] {
-  return readdirSync(join(server.dataDir, "uploads/user-avatar"));
+  const folder = join(server.dataDir, "uploads/user-avatar");
+  return existsSync(folder) ? readdirSync(folder) : [];
 }
 
 /** What a refusal says: its status and its key. */
