@@ -16,6 +16,7 @@ export default defineConfig({
     projects: [
       {
         extends: true,
+        // What fails here now and then is wrong.
         test: {
           name: "sources",
           include: ["src", "desktop", "simulator", "web"].map((folder) => `${folder}/**/*.test.ts`),
