@@ -189,7 +189,8 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(other)));
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
     expect(numbersIn(2)).toEqual(numbersOf(card));
-    expect((await history()).filter((row) => !row.startsWith("SMART"))).toEqual(["START ann", "SUCCESS ann"]);
+    const whole = async () => (await history()).filter((row) => !row.startsWith("SMART"));
+    await waitUntil(async () => expect(await whole()).toEqual(["START ann", "SUCCESS ann"]));
   });
 
   test("a card that changes just as the queue of its door is read reaches the door all the same", async () => {
