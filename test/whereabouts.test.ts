@@ -8,7 +8,7 @@ import { setUp } from "./support/setUp.ts";
 
 /* In a fire people are looked for where they were seen last. */
 
-const CARDS = ["A00001", "A00002", "A00003", "A00004"];
+const CARDS = ["A00001", "A00002", "A00003", "A00004", "A00005"];
 
 interface Place {
   number: number;
@@ -49,7 +49,9 @@ setUp(async () => {
     const identifiers = { exist: [{ id, state: "exist" }], new: [] };
     await root.send("POST", "/worker", newPerson(`Owner of ${number}`, { personalSettings, identifiers }));
   }
-  await soon(() => expect([gate, hall].map((site) => doorOf(site).cards().length)).toEqual([4, 4]));
+  await soon(() => {
+    for (const site of [gate, hall]) expect(doorOf(site).cards()).toHaveLength(CARDS.length);
+  });
   return async () => {
     await server.remove();
     await Promise.all([gate, hall].map((site) => site.stop()));
@@ -97,4 +99,18 @@ test.each([
   }
   await readPassage(isGateFirst ? hall : gate);
   await soon(async () => expect(await zoneOf(card)).toBe("Hall"));
+});
+
+test("who passes a door whose clock has begun anew stands behind it", async () => {
+  await Promise.all([gate.offline(), hall.offline()]);
+  past = 5000;
+  expect(doorOf(gate).badge("A00005", "in")).toBe("admitted");
+  past = 0;
+  await readPassage(gate);
+
+  // Midnight on 1 June.
+  doorOf(hall).memory(0xd0, 0).set([0, 0, 0, 4, 1, 6, 0]);
+  expect(doorOf(hall).badge("A00005", "in")).toBe("admitted");
+  await readPassage(hall);
+  await soon(async () => expect(await zoneOf("A00005")).toBe("Hall"));
 });

@@ -7,6 +7,7 @@ import {
   ok,
 } from "../../utils/response.ts";
 import { normalizeEventReadPointer } from "./eventRing.ts";
+import { ownAgeOf } from "./fireEvents.ts";
 import { ringSize } from "./journalNews.ts";
 import { log } from "./log.ts";
 import { writeCurrentTime } from "./registers.ts";
@@ -38,9 +39,8 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
       }
       const doorTime = Date.now() + GMTOffset;
       const shown = controller.time?.stamp ?? 0;
-      const lead = Math.ceil((shown - doorTime) / 1000) * 1000;
       // By this clock it has written its records while we were away.
-      if (journal.wasAway) journal.clockLead = Math.abs(lead) > DRIFT_MS ? 0 : lead;
+      if (journal.wasAway) journal.clockLead = Math.ceil((ownAgeOf(controller, doorTime) ?? 0) / 1000) * 1000;
       if (Math.abs(doorTime - shown) <= TIME_HYST_DEF_VALUE_MS) {
         controller.setOnlineState();
         return ok("Sync time thread done successfully, nothing to sync.");

@@ -2,7 +2,7 @@ import type { FireReportRow } from "../../models/fireReport.ts";
 import type { Models } from "../../models/registry.ts";
 import type { FireAlarm } from "../accessGatewayClass.ts";
 import { EventType } from "../vantel_event_info.ts";
-import { doorTimeOf, type JournalRecord } from "./journalEvents.ts";
+import { doorTimeOf, type JournalRecord, ROUNDING_MS } from "./journalEvents.ts";
 import { log } from "./log.ts";
 import type { Controller } from "./types.ts";
 
@@ -10,9 +10,6 @@ const FIRE_EVENT_MAX_AGE_MS = 60_000;
 
 /** A controller that has restarted tells within so many milliseconds that its fire input is still closed. */
 const SENSING_MS = 10_000;
-
-/** In milliseconds. Records and clocks count whole seconds. */
-const ROUNDING_MS = 2000;
 
 /** Why a controller went into evacuation or left it. Odd codes are for going in. */
 const FIRE_EVENT_REASON = [
@@ -206,8 +203,8 @@ function serverAgeOf({ props }: Controller, time: number): number {
   return Date.now() + (props.utcTimeZone.GMTOffset ?? 0) - time;
 }
 
-/** Records have no year, and a clock that has begun anew has a wrong one. */
-function ownAgeOf({ time: clock }: Controller, time: number): number | undefined {
+/** By the controller's own clock. Records have no year, and a clock that has begun anew has a wrong one. */
+export function ownAgeOf({ time: clock }: Controller, time: number): number | undefined {
   if (clock?.readAt === undefined) return undefined;
   const shown = (clock.iso && doorTimeOf({ time: clock.iso })) ?? clock.stamp;
   return shown + performance.now() - clock.readAt - time;

@@ -26,6 +26,9 @@ export interface ReadRecords {
   pastEnd: number | undefined;
 }
 
+/** In milliseconds. Records and clocks count whole seconds. */
+export const ROUNDING_MS = 2000;
+
 type DatedRecord = JournalRecord & { epochTime: number };
 
 /** Finds out the card and the time of each new record, and hands them on to be stored. */
@@ -203,7 +206,6 @@ function codeText(bytes: Iterable<number>): string {
 
 function prepare(controller: Controller, record: DatedRecord, code: string | null): PreparedEvent {
   const { id, inverseDirection, utcTimeZone } = controller.props;
-  const { clockLead, isLate } = controller.journal;
   const { type, flags, addrInBank, address, source, epochTime } = record;
   const isOfKnownCard = namesCard(type.code) && address >= CARDS_BASE_ADDRESS;
   return {
@@ -214,8 +216,17 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     type,
     flags,
     time: epochTime,
-    instant: isLate ? instantAt(epochTime - clockLead, utcTimeZone.GMTOffset, Date.now()) : Date.now(),
+    instant: controller.journal.isLate ? lateInstantOf(controller, epochTime) : Date.now(),
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId, GMTOffset: utcTimeZone.GMTOffset },
   };
+}
+
+/** By the clock that the controller came back with. What would still lie ahead is from before that began anew. */
+function lateInstantOf({ journal, props }: Controller, doorTime: number): number {
+  const now = Date.now();
+  const { GMTOffset = 0 } = props.utcTimeZone;
+  const ownTime = doorTime - journal.clockLead;
+  const isOfFormerClock = ownTime - GMTOffset > now + ROUNDING_MS;
+  return instantAt(isOfFormerClock ? doorTime : ownTime, props.utcTimeZone.GMTOffset, now);
 }

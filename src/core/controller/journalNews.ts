@@ -98,6 +98,7 @@ export async function readNewEvents(
     if (hasNews) journal.mayOverlap = journal.isDoubtful;
     journal.isDoubtful = false;
     journal.isLate = false;
+    journal.clockLead = 0;
     return true;
   } finally {
     controller.endBusy(busy);
