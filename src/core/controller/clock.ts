@@ -39,8 +39,9 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
       }
       const doorTime = Date.now() + GMTOffset;
       const shown = controller.time?.stamp ?? 0;
-      // By this clock it has written its records while we were away.
-      if (journal.wasAway) journal.clockLead = Math.ceil((ownAgeOf(controller, doorTime) ?? 0) / 1000) * 1000;
+      // What is read late was written by the clock that it came back with.
+      if (journal.wasAway || !journal.isLate)
+        journal.clockLead = Math.ceil((ownAgeOf(controller, doorTime) ?? 0) / 1000) * 1000;
       if (Math.abs(doorTime - shown) <= TIME_HYST_DEF_VALUE_MS) {
         controller.setOnlineState();
         return ok("Sync time thread done successfully, nothing to sync.");

@@ -261,6 +261,18 @@ onBothEngines((database) => {
   });
 
   describe("the time of an event", () => {
+    test("counts, and not when we hear of it, if the door was unread for a while on a sound line", async () => {
+      await open();
+      await read();
+      record("0C 0000 at 05");
+      await read();
+      const unread = performance.now() + 60_000;
+      vi.spyOn(performance, "now").mockReturnValue(unread);
+      record("0C 0000 at 06");
+      await read();
+      expect(pushed.map(({ instant }) => instant)).toEqual([now, now - 3900]);
+    });
+
     test("has the milliseconds that keep the order within a second", async () => {
       await open();
       record("0C 0000 at 10", "0E 0000 at 10");

@@ -13,6 +13,9 @@ const SUB_MODULE = "SYNC_EVENT_THREAD";
 /** In milliseconds. Where many people pass, the bus has enough to carry without counting cards and telling pointers. */
 const UPKEEP_INTERVAL = 600_000;
 
+/** In milliseconds. A door goes unread for longer while another one on its bus gets firmware, or if the server stands still. */
+const LONGEST_PAUSE = 10_000;
+
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
  * have got to is our own knowledge: the controller's pointer can be moved by others, or refuse to be moved.
@@ -27,9 +30,11 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   if (!isOk(pointers)) return failure("ERROR_NOT_READY", pointers.message);
   checkReadPointer(controller, pointers.data);
   const { writeEventPointer } = pointers.data;
+  journal.isLate ||= visitedAt - journal.completeAt > LONGEST_PAUSE;
   const isNew = writeEventPointer !== controller.info.writeEventPointer;
   if (!isNew && !isBack(controller) && journal.unprepared.length === 0) {
     endLookingForFires(controller, begin);
+    journal.complete(visitedAt);
     await tellReadPointer(controller, bus);
     return failure("ERROR_NOT_READY", "The controller has written no new events");
   }
@@ -40,7 +45,7 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
       endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
-      journal.completeAt = visitedAt;
+      journal.complete(visitedAt);
     }
     const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
     return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);

@@ -97,8 +97,6 @@ export async function readNewEvents(
     await prepareRead(controller, bus);
     if (hasNews) journal.mayOverlap = journal.isDoubtful;
     journal.isDoubtful = false;
-    journal.isLate = false;
-    journal.clockLead = 0;
     return true;
   } finally {
     controller.endBusy(busy);

@@ -11,9 +11,9 @@ export class JournalState {
   next: number | undefined;
   /** We were away, and the controller may have filled its whole ring meanwhile. */
   wasAway = true;
-  /** Until the journal is read to its end, its records can be from while we were away. */
+  /** Until the journal is read to its end, its records can be from while nobody read it. */
   isLate = true;
-  /** How many milliseconds the controller's clock was ahead when it came back: full seconds, as it tells no others. */
+  /** How many milliseconds the controller's clock is ahead, or was when it came back: full seconds, as it tells no others. */
   clockLead = 0;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
@@ -52,6 +52,12 @@ export class JournalState {
     const { readEventPointer } = controller.info;
     this.isLapped = readEventPointer === WHOLE_JOURNAL;
     this.lacksPast = readEventPointer === undefined;
+  }
+
+  /** A visit that began then has read all there was. */
+  complete(visitedAt: number): void {
+    this.completeAt = visitedAt;
+    this.isLate = false;
   }
 
   /** Has the next visit read the whole ring, from its oldest record on. */
