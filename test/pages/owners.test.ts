@@ -156,21 +156,32 @@ test("whoever types faster than the people come is waited for", async () => {
   expect(request.postDataJSON()).toMatchObject({ employeeId: String(idOf("Иванов Иван")) });
 });
 
-test("a guest card is lent to whoever was typed", async () => {
-  await open();
-  const lent = { number: (++card).toString(16), identifierTypeId: 1 };
-  ({ id } = await send<{ id: number }>(page, "POST", "/identifier/guest", lent));
-  await page.goto("/guests-management.html");
-  await button("Give the card to an employee").click();
-  await page.locator("#employee-list-ts-control").click();
-  await page.keyboard.type("Жуков Петр");
-  await page.getByRole("option", { name: "Жуков Пётр" }).waitFor();
-  // It's disabled while nobody is chosen, and has to hear the click all the same.
-  const { x = 0, y = 0, width = 0, height = 0 } = (await button("Give out the card").boundingBox()) ?? {};
-  await page.mouse.click(x + width / 2, y + height / 2);
-  await page.locator("dialog[open]").waitFor({ state: "detached", timeout: 10_000 });
-  expect(await holder()).toBe("Жуков Пётр");
-});
+test.each(["offered", "still to come"])(
+  "a guest card is lent to whoever was typed, with the list %s",
+  async (state) => {
+    await open();
+    const lent = { number: (++card).toString(16), identifierTypeId: 1 };
+    ({ id } = await send<{ id: number }>(page, "POST", "/identifier/guest", lent));
+    await page.goto("/guests-management.html");
+    const letPeopleGo = await holdBack(page, /employeesActive\/short/);
+    if (state === "offered") void letPeopleGo();
+    await page
+      .locator(`tr[data-id="${id}"]`)
+      .getByRole("button", { name: "Give the card to an employee" })
+      .click();
+    await page.locator("#employee-list-ts-control").click();
+    await page.keyboard.type("Жуков Петр");
+    await page
+      .locator("#employee-list-ts-dropdown", { hasText: state === "offered" ? "Жуков Пётр" : "Loading" })
+      .waitFor();
+    // It's disabled while nobody is chosen, and has to hear the click all the same.
+    const { x = 0, y = 0, width = 0, height = 0 } = (await button("Give out the card").boundingBox()) ?? {};
+    await page.mouse.click(x + width / 2, y + height / 2);
+    if (state !== "offered") await letPeopleGo();
+    await page.locator("dialog[open]").waitFor({ state: "detached", timeout: 10_000 });
+    expect(await holder()).toBe("Жуков Пётр");
+  },
+);
 
 test("a report is about those who were typed, or isn't made", async () => {
   page = await pages.open("/reports.html", { login: root });

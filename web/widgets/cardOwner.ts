@@ -27,9 +27,8 @@ export class CardOwner {
     this.#coming = this.#load();
   }
 
-  /** The people, while whoever was typed may still be among them. */
   get arrival(): Promise<void> | undefined {
-    return this.#picker.isUnclear ? this.#coming : undefined;
+    return this.#picker.arrival;
   }
 
   /** Somebody who has come after the start of the page isn't in the list yet. Nor is anybody whose list was lost. */

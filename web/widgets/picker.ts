@@ -37,7 +37,7 @@ export class Picker {
   readonly #select: TomSelect;
   readonly all?: string;
   readonly #answers = new LatestAnswer();
-  #isLoading = false;
+  #coming?: Promise<void>;
 
   constructor(
     private readonly field: HTMLSelectElement | HTMLInputElement,
@@ -73,7 +73,7 @@ export class Picker {
         item: (choice: Choice) => draw("item", choice.chosenText ?? choice.text, choice),
         no_results: () => {
           const { sLoadingRecords, sZeroRecords } = LANG_FILE.dataTablesLanguage;
-          return draw("no-results", this.#isLoading ? sLoadingRecords : sZeroRecords);
+          return draw("no-results", this.#coming ? sLoadingRecords : sZeroRecords);
         },
       },
       onItemAdd(this: TomSelect) {
@@ -129,6 +129,11 @@ export class Picker {
     return this.#select.inputValue() !== "";
   }
 
+  /** The list that is on its way, while whoever was typed may still be on it. */
+  get arrival(): Promise<void> | undefined {
+    return this.isUnclear ? this.#coming : undefined;
+  }
+
   /** Chooses from code, which raises no change. What isn't on offer is passed over. */
   select(ids: readonly (string | number)[]): void {
     clearMarks(this.field);
@@ -137,12 +142,14 @@ export class Picker {
   }
 
   /** Offers what is on its way, unless what was asked for later came first. If it doesn't come, all stays as it is. */
-  async offer(coming: Promise<readonly Choice[] | undefined>): Promise<void> {
+  offer(options: Promise<readonly Choice[] | undefined>): Promise<void> {
     const isNews = this.#answers.poll();
-    this.#isLoading = true;
-    const options = await coming;
-    this.#isLoading = false;
-    if (options && isNews()) this.setOptions(options);
+    const coming = options.then((options) => {
+      if (this.#coming === coming) this.#coming = undefined;
+      if (options && isNews()) this.setOptions(options);
+    });
+    this.#coming = coming;
+    return coming;
   }
 
   /** Somebody may be choosing by now: what is typed and what Enter would take stay as they are. */

@@ -47,6 +47,10 @@ export class Guest implements Holder {
       : undefined;
   }
 
+  get arrival(): Promise<void> | undefined {
+    return this.#isNew ? this.#department.arrival : this.#known.arrival;
+  }
+
   reset(): void {
     find<HTMLInputElement>('[value="selecting-guest"]', this.box).checked = true;
     for (const name of ["full-name-guest", "document-number"]) this.#empty(name);

@@ -27,6 +27,10 @@ export class PersonPicker implements Holder {
     return id || this.#picker.isUnclear ? { [kinds[this.kind]]: id } : undefined;
   }
 
+  get arrival(): Promise<void> | undefined {
+    return this.#picker.arrival;
+  }
+
   reset(): void {
     this.#picker.select([NOBODY.id]);
   }

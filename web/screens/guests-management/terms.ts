@@ -1,5 +1,6 @@
 import { html, nothing } from "lit-html";
 import type { ListedCard } from "../../../src/routes/mangment/identifiersController.ts";
+import { waitFor } from "../../runtime/arrivals.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { find } from "../../runtime/dom.ts";
@@ -23,6 +24,8 @@ const none: Terms = { validFrom: null, validTo: null, isActiveInTheZone: false }
 export interface Holder {
   /** What is sent of the chosen one; nothing while there is none. */
   readonly chosen: object | undefined;
+  /** The list that whoever was typed may still be on. */
+  readonly arrival: Promise<void> | undefined;
   /** Brings what there is to choose from up to date: the page may have been open for days. */
   load(): Promise<void>;
   reset(): void;
@@ -117,11 +120,12 @@ export class TermsDialog {
       this.#holder !== undefined && !this.#holder.chosen;
   }
 
-  #send(button: HTMLElement): void {
+  async #send(button: HTMLElement): Promise<void> {
+    const opening = openingOf(this.#box);
+    if (!(await waitFor(this.#holder?.arrival, button, opening))) return;
     const typed = this.#form.read();
     if (!typed || !this.#card) return;
     const { url, method, refresh } = this.settings;
-    const opening = openingOf(this.#box);
     void runCommand({
       url: url(this.#card),
       method,
