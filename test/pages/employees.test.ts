@@ -239,7 +239,7 @@ describe("the editor", () => {
     await toast("Employee added");
   });
 
-  test("says that the card is off which somebody had before", async () => {
+  test("says at once which cards are off, also one that somebody had before", async () => {
     await open();
     const { id } = await send<{ id: number }>(page, "POST", "/identifier", {
       number: "B00009",
@@ -255,11 +255,12 @@ describe("the editor", () => {
     const { employeeId } = await send<{ employeeId: number }>(page, "GET", `/identifier/${id}`);
     await send(page, "DELETE", `/worker/${employeeId}`);
     await send(page, "PUT", `/employee/restore/${employeeId}`, { comment: "Back again" });
+    await send(page, "POST", "/identifier", { number: "B0000A", identifierTypeId: 1, active: false });
     await page.reload();
     await edit("Rita Return");
-    await page.getByLabel("176,00009").check();
+    for (const number of ["176,00009", "176,00010"]) await page.getByLabel(number).check();
     await button("Save").click();
-    await toast("176,00009: It is switched off and opens no doors");
+    await toast("176,00009; 176,00010: Switched off, so no door opens");
   });
 
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {

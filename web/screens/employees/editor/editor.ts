@@ -128,8 +128,8 @@ export class EmployeeEditor {
       refresh: () => this.people.reload(),
     });
     if (!isSaved) return;
-    for (const { number, active, employeeId } of cards)
-      if (!employeeId && !active)
-        ShowMessage("success", "EMPLOYEE_IDENTIFIER_ADD_OFF", "ok", { about: getEmMarine(number) });
+    const off = cards.filter(({ active, employeeId }) => !employeeId && !active);
+    const about = off.map(({ number }) => getEmMarine(number)).join("; ");
+    if (about) ShowMessage("success", "EMPLOYEE_IDENTIFIER_ADD_OFF", "ok", { about });
   }
 }
