@@ -125,7 +125,7 @@ describe("XML", () => {
         <birthday>-5</birthday><sex></sex><isGuest>true</isGuest>
         <identifiers><number>0000000012E4</number><active>1</active><isGuest></isGuest></identifiers>
       </worker>`),
-    ).toMatchObject([
+    ).toEqual([
       {
         fullName: " A & B",
         personalNumber: "0012",

@@ -53,7 +53,8 @@ export function workersOfXml(xml: string): WorkerRecord[] {
   });
 }
 
-function valuesOf(fields: Fields): Fields {
+/** The blanks between the elements come as a text of their own. */
+function valuesOf({ "#text": _blanks, ...fields }: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).map(([name, text]) => [name, typed(name, text)]));
 }
 
