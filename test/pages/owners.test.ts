@@ -140,6 +140,19 @@ test("a name is pasted as it stands", async () => {
   expect(await holder()).toBe("Berg, Anna 1");
 });
 
+test("what is pasted with the mouse counts, not what comes to lie under it", async () => {
+  await open();
+  await type("");
+  const third = page.locator("#select-employees-ts-dropdown .option").nth(2);
+  await third.hover();
+  await page.keyboard.insertText("Иванов Иван");
+  // The pointer stays where it was.
+  await third.hover();
+  await page.keyboard.press("Enter");
+  await save();
+  expect(await holder()).toBe("Иванов Иван");
+});
+
 test("whoever types faster than the people come is waited for", async () => {
   await open();
   const letPeopleGo = await holdBack(page, /employees\/all\/short/);

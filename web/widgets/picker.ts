@@ -61,6 +61,7 @@ export class Picker {
       },
       maxItems: isSingle ? 1 : null,
       maxOptions: MOST_SHOWN,
+      clearAfterSelect: true,
       // By a blank in an empty field the styles see that nothing has been typed.
       placeholder: " ",
       hidePlaceholder: false,
@@ -75,9 +76,6 @@ export class Picker {
           const { sLoadingRecords, sZeroRecords } = LANG_FILE.dataTablesLanguage;
           return draw("no-results", this.#coming ? sLoadingRecords : sZeroRecords);
         },
-      },
-      onItemAdd(this: TomSelect) {
-        this.setTextboxValue("");
       },
       // Enter right after the field was reached leaves the choice as it is.
       onDropdownOpen(this: TomSelect) {
@@ -108,6 +106,8 @@ export class Picker {
     });
     select.hook("after", "refreshOptions", () => {
       if (!isMarked) this.#suggest();
+      // Enter takes nobody because the list has come to lie under the pointer.
+      select.ignoreHover = true;
     });
     select.hook("after", "onKeyDown", ({ key }: KeyboardEvent) => {
       const [first = null] = this.#offered;
