@@ -116,6 +116,18 @@ test("a text that is nobody's, or several people's, stays and is not saved", asy
   expect(await holder()).toBe("Петров Олег 34");
 });
 
+test("a text that stayed in the field is completed after a click on it", async () => {
+  await open();
+  await type("Жуков");
+  await page.locator("dialog[open] h2").click();
+  await problem().waitFor();
+  await owner().click();
+  await page.keyboard.type(" Петр");
+  await page.keyboard.press("Enter");
+  await save();
+  expect(await holder()).toBe("Жуков Пётр");
+});
+
 test("whoever is taken out of the field has the card no longer, and a text that is taken back changes nothing", async () => {
   await open();
   await type("Иванов");

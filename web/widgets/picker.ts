@@ -95,6 +95,8 @@ export class Picker {
       select.clearActiveItems();
       select.focus();
     });
+    // The library leaves a click on a text to the browser, and keeps it from there.
+    select.control_input.addEventListener("click", () => select.focus());
     // The library empties the field before it tells that it was left.
     select.hook("before", "onBlur", () => {
       typed = select.inputValue();
