@@ -215,6 +215,27 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
     await evacuated(2, 3, 5);
   });
 
+  test("takes a closed fire input for a fire once its line is switched on, but no test that is over", async ({
+    onTestFinished,
+  }) => {
+    const { site, ids, evacuated, logIn } = await prepare(onTestFinished);
+    const gate = site.controller(2);
+    const root = await logIn();
+    const switchLine = async (state: string) =>
+      expect(await root.send("POST", "/converter/1/state", { state })).toMatchObject({ status: 200 });
+    await listen(root, gate, ids.get(2));
+    await switchLine("DISACTIVE");
+    earlier(10_000, () => gate.fire(true));
+    earlier(5000, () => gate.fire(false));
+    await switchLine("ACTIVE");
+    await listen(root, gate, ids.get(2));
+    expect(await root.get("/mode")).toMatchObject(left(0));
+    await switchLine("DISACTIVE");
+    earlier(10_000, () => gate.fire(true));
+    await switchLine("ACTIVE");
+    await evacuated(2, 3, 5);
+  });
+
   test("in a fire remembers doors that are deleted with their line and added again", async ({
     onTestFinished,
   }) => {

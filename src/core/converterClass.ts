@@ -303,8 +303,10 @@ export class ConvertorClass {
     const stored = await this.services.models.Converter.setState(this.props.id, state);
     if (isOk(stored)) {
       this.props.state = getConverterState(state) ?? this.props.state;
-      if (this.props.state === "ACTIVE") this.reconnection.retryNow();
-      else this.polling?.end();
+      if (this.props.state === "ACTIVE") {
+        for (const { knownFires } of this.controllersManager.listMap.values()) knownFires.forgetEnded();
+        this.reconnection.retryNow();
+      } else this.polling?.end();
     }
     return stored;
   }

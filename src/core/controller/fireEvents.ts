@@ -228,8 +228,8 @@ function isOfPast(controller: Controller, time: number): boolean {
 function mayBeOver(controller: Controller, { time }: HeardFire): boolean {
   const { endedAt = Number.NEGATIVE_INFINITY } = controller.services.models.Evacuation;
   // After a restart of the server that can have been at any time.
-  const { areHeard, forgottenAt = performance.now() } = controller.knownFires;
-  const since = areHeard ? endedAt : Math.max(endedAt, forgottenAt - ROUNDING_MS);
+  const { areHeard, forgottenAt = areHeard ? endedAt : performance.now() } = controller.knownFires;
+  const since = Math.max(endedAt, forgottenAt - ROUNDING_MS);
   // The controller's clock is the one that nobody has set since, if its line was away.
   const age = ownAgeOf(controller, time) ?? ageOf(controller, { time });
   return age >= performance.now() - since;

@@ -14,7 +14,10 @@ export class KnownFires {
   wasClosed = false;
   /** When the controller restarted, by its own clock, if we knew that its fire input was closed. Then it tells so once more. */
   restartedAt: number | undefined;
-  /** When somebody has switched the controller on, or put it into the system. The next start of the server doesn't know it. */
+  /**
+   * When somebody has switched the controller on, or its line, or put it into the system. The next start of the server doesn't
+   * know it.
+   */
   forgottenAt: number | undefined;
 
   constructor(
@@ -27,6 +30,11 @@ export class KnownFires {
   /** Whether we have ever got to the end of its journal. What a new controller tells before is of its past. */
   get areHeard(): boolean {
     return this.areComplete || this.stored !== undefined;
+  }
+
+  /** Its line was switched on. A test is over by then, and what still goes on can be a fire. */
+  forgetEnded(): void {
+    if (this.areHeard) this.forgottenAt = performance.now();
   }
 }
 
