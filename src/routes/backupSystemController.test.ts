@@ -84,7 +84,8 @@ test("a copy of a damaged database has failed, and says why", async () => {
     status: "ERROR",
     error: { message: expect.stringContaining("The database is damaged: ") },
   });
-  expect(readdirSync(folder)).toEqual(before);
+  // What there is of the copy goes after that.
+  await expect.poll(() => readdirSync(folder)).toEqual(before);
 });
 
 test("lists the copies, the newest first, and hands out nothing else", async () => {

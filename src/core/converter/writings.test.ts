@@ -820,7 +820,7 @@ onBothEngines((database) => {
     Identifier.events.on("IDENTIFIER_UPDATE", (_, { data }) => told(data));
     requests.repeatPushes(async () => ok("OK", zone));
     await waitUntil(async () => expect(await ControllerAction.table.count()).toBe(0));
+    await waitUntil(() => expect(told).toHaveBeenCalledExactlyOnceWith({ identifierId: card?.props.id }));
     Identifier.events.removeAllListeners("IDENTIFIER_UPDATE");
-    expect(told).toHaveBeenCalledExactlyOnceWith({ identifierId: card?.props.id });
   });
 });
