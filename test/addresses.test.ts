@@ -175,13 +175,12 @@ test("a used converter takes the place of a dead one, though it has a record of 
   timeout: 60_000,
 }, async () => {
   await stopAll();
+  const online = async () => (await list<Door[]>("controllers")).filter(({ status }) => status === "ONLINE");
+  await soon(async () => expect(await online()).toEqual([]), 20_000);
   const bus = 5;
   const used = await converter(bus, 500, ports[bus]);
   sites = [used];
   // Whoever looks for converters can be faster than a line on which each answer takes its time.
   used.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
-  await soon(async () => {
-    const online = (await list<Door[]>("controllers")).filter(({ status }) => status === "ONLINE");
-    expect(online).toHaveLength(BUSES[bus] ?? 0);
-  }, 40_000);
+  await soon(async () => expect(await online()).toHaveLength(BUSES[bus] ?? 0), 40_000);
 });
