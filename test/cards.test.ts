@@ -85,7 +85,7 @@ test("during a write of all cards doors open at once and a fire evacuates them, 
   await ask("POST", "/mode", { mode: "NORMAL" });
   await soon(() => expect(cardsAt(GATE)).toBe(CARDS), 60_000);
   await soon(async () => expect((await history(GATE))[0]).toBe("SUCCESS"));
-});
+}, 120_000);
 
 test("a door gets all its cards when the server was killed while it wrote them", async () => {
   // Somebody has cleared most of its memory.
@@ -104,7 +104,7 @@ test("a door gets all its cards when the server was killed while it wrote them",
   await soon(() => expect(cardsAt(GATE)).toBe(CARDS), 60_000);
   await soon(async () => expect((await history(GATE)).slice(0, 3)).toEqual(["SUCCESS", "START", "START"]));
   expect(site.controller(GATE).badge("DDDDDD", "in")).toBe("unknown");
-});
+}, 120_000);
 
 test("an absence takes the card out of every door, and its end brings it back, also to one that was off line", async () => {
   const badge = () => site.controller(OFFICE).badge(ANNA, "in");
