@@ -31,7 +31,7 @@ export default defineConfig({
       {
         extends: true,
         // A browser that has to share its processors with everything else keeps no operator's pace.
-        test: { name: "pages", include: inPages, maxWorkers: "60%", retry: 2, sequence: { groupOrder: 1 } },
+        test: { name: "pages", include: inPages, maxWorkers: "50%", retry: 2, sequence: { groupOrder: 1 } },
       },
     ],
   },
