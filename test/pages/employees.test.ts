@@ -260,7 +260,7 @@ describe("the editor", () => {
     await edit("Rita Return");
     for (const number of ["176,00009", "176,00010"]) await page.getByLabel(number).check();
     await button("Save").click();
-    await toast("176,00009; 176,00010: Switched off, so no door opens");
+    await toast("176,00009; 176,00010: It is switched off and opens no doors");
   });
 
   test("stays away when the person can't be loaded, and saves no rules that it hasn't seen", async () => {
