@@ -95,6 +95,12 @@ export class Picker {
       select.clearActiveItems();
       select.focus();
     });
+    // The library tells itself a moment later that it has the focus, and loses the keys that are quicker.
+    select.hook("instead", "focus", () => {
+      const { isFocused, isOpen } = select;
+      select.control_input.focus();
+      if (isFocused && !isOpen) select.onFocus();
+    });
     // The library leaves a click on a text to the browser, and keeps it from there.
     select.control_input.addEventListener("click", () => select.focus());
     // The library empties the field before it tells that it was left.
