@@ -75,6 +75,7 @@ function drawFaces(): string {
 
 /** Stands in for the server's socket, on a page that is opened anew for it. */
 async function replaceSocket(page: Page): Promise<WebSocketRoute> {
+  await leave(page);
   const connected = new Promise<WebSocketRoute>((resolve) => {
     void page.routeWebSocket(/fotoverification/, (socket) =>
       socket.onMessage(() => {
@@ -83,9 +84,12 @@ async function replaceSocket(page: Page): Promise<WebSocketRoute> {
       }),
     );
   });
-  await page.reload();
+  await page.goto(PATH);
   return connected;
 }
+
+/** The socket of a page that was just opened may still be on its way, and is no longer wanted. */
+const leave = (page: Page) => page.goto("about:blank");
 
 /** Those who pass now come after those of the list, each a second after the one before. */
 const show = (socket: WebSocketRoute, place: number, change: Partial<Snapshot> = {}) =>
@@ -241,7 +245,7 @@ test("whoever passed minutes ago comes into the list at their place, and leaves 
 test("a socket in doubt serves until there is another, and the page says how long it has been waiting", async () => {
   const page = await pages.open(PATH, { login: root, replies: { [EVENTS]: listed(0) } });
   const sockets = await watchSockets(page);
-  await page.reload();
+  await page.goto(PATH);
   await soon(() => sockets[0]?.sent).toHaveLength(1);
   const connect = await holdBack(page, /verification.connection/);
   await page.evaluate('document.dispatchEvent(new Event("connection-back"))');
@@ -256,6 +260,7 @@ test("a socket in doubt serves until there is another, and the page says how lon
 
 /** Sockets that the test closes, and what each of them was sent. They answer like the server while `isCut` doesn't say otherwise. */
 async function watchSockets(page: Page, isCut = () => false) {
+  await leave(page);
   const sockets: { route: WebSocketRoute; sent: { cmd: string; data: unknown }[] }[] = [];
   await page.routeWebSocket(/fotoverification/, (route) => {
     const sent: (typeof sockets)[number]["sent"] = [];
@@ -296,7 +301,7 @@ test("a lost socket is opened again, whatever happens, and nobody is missed", as
   const sockets = await watchSockets(page);
   port = 1;
   const pass = await holdClock(page);
-  await page.reload();
+  await page.goto(PATH);
   await soon(() => sockets[0]?.sent).toHaveLength(1);
   const [first] = sockets;
   if (!first) throw new Error("There is no socket");
@@ -341,7 +346,7 @@ test("a socket that only looks open is told of, and replaced", async () => {
   let isCut = false;
   const sockets = await watchSockets(page, () => isCut);
   const pass = await holdClock(page);
-  await page.reload();
+  await page.goto(PATH);
   await soon(() => sockets[0]?.sent).toHaveLength(1);
   await pass(30);
   await soon(() => sockets[0]?.sent).toHaveLength(4);
@@ -399,9 +404,9 @@ test("whoever badges is on the screen within 3 s, also after the line was cut", 
   onTestFinished(() => pages.stop());
   const browser = await openYard(pages, CARD);
   await browser.send("POST", "/user", { login: "guard", password: "secret", role: "security" });
-  const page = await pages.open(PATH, { login: { login: "guard", password: "secret" } });
+  const page = await pages.open("/profile.html", { login: { login: "guard", password: "secret" } });
   const connecting = page.waitForEvent("websocket");
-  await page.reload();
+  await page.goto(PATH);
   await (await connecting).waitForEvent("framesent");
   const badge = () => expect(pages.site.controller(2).badge(CARD, "in")).toBe("admitted");
   badge();

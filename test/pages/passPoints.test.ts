@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
+import { setUp } from "../support/setUp.ts";
 import { openYard } from "../support/yard.ts";
 
 const PATH = "/passage-system.html";
@@ -8,7 +9,7 @@ const CARD = "C2448A";
 
 let pages: Pages;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });

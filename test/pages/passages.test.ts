@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { Pages, root } from "../support/pages.ts";
+import { setUp } from "../support/setUp.ts";
 import { openYard } from "../support/yard.ts";
 
 /* How many people are in each zone. */
@@ -12,7 +13,7 @@ const CARD = "C2448A";
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });

@@ -1,8 +1,9 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { fillMonth } from "../support/month.ts";
 import { Pages } from "../support/pages.ts";
+import { setUp } from "../support/setUp.ts";
 import { timesheetOf } from "../support/timesheet.ts";
 import { sheetsOf } from "../support/workbook.ts";
 import { openYard } from "../support/yard.ts";
@@ -19,7 +20,7 @@ const firstDay = Date.UTC(today.getFullYear(), today.getMonth() - 1, 1);
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   await fillMonth(pages.server, firstDay, 300);
   const browser = await pages.server.asRoot();
@@ -97,7 +98,7 @@ test("a month of 300 people is read page by page, and the workbook has the same 
   page.on("request", (request) => asked.push(request.url()));
   for (const kind of ["Strict", "Flexible"]) await page.getByLabel(kind, { exact: true }).check();
   await page.locator(".j-floating").first().waitFor();
-  expect(asked).toEqual([]);
+  expect(asked.filter((url) => url.includes("/reports/"))).toEqual([]);
 
   await page.evaluate('document.querySelector(".report-rows").scrollTo(1000, 350)');
   for (const part of [

@@ -1,7 +1,8 @@
 import ExcelJS from "exceljs";
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { Pages, root } from "../support/pages.ts";
+import { setUp } from "../support/setUp.ts";
 import { openYard } from "../support/yard.ts";
 
 const PATH = "/sync-indentifiers.html";
@@ -9,7 +10,7 @@ const STATUS = "GET /controller/all/sync/status";
 
 let pages: Pages;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
