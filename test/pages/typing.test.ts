@@ -249,14 +249,14 @@ test("whoever has looked something up in another window types on", async () => {
   page = await pages.open("/identifiers-management.html", { login: root });
   await click("Add a card");
   await act("Valid to", "type 05/03/");
-  // Without that each page of the browser believes that it has the focus.
   const browser = await page.context().newCDPSession(page);
+  // Otherwise each page of the browser believes that it has the focus.
   await browser.send("Emulation.setFocusEmulationEnabled", { enabled: false });
-  const other = await page.context().newPage();
-  await other.bringToFront();
-  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(false);
-  await page.bringToFront();
-  await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(true);
+  const { windowId } = await browser.send("Browser.getWindowForTarget");
+  for (const windowState of ["minimized", "normal"] as const) {
+    await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+    await expect.poll(() => page.evaluate("document.hasFocus()")).toBe(windowState === "normal");
+  }
   await page.keyboard.type("2999");
   expect(await field("Valid to").inputValue()).toBe("05/03/2999");
 });

@@ -4,7 +4,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from "playwrig
 import { type Site, type SiteOptions, startSite } from "../../simulator/index.ts";
 import { TestServer } from "./server.ts";
 
-export const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium";
+export const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium-headless-shell";
 const SCREENSHOTS = "test/screenshots";
 
 /** What hangs on walls, stands on desks and lies in pockets, with the height that goes with it. */
