@@ -236,6 +236,24 @@ test.each([[["type 25:00"]], [["type 18:00:59"]], [["type", "Hour 25"]]])(
   },
 );
 
+test("the next field takes the click that follows at once, and not the window of the one before", async () => {
+  page = await pages.open("/reports.html", { login: root });
+  const browser = await page.context().newCDPSession(page);
+  // Whatever moves takes its time.
+  await browser.send("Animation.enable");
+  await browser.send("Animation.setPlaybackRate", { playbackRate: 0.01 });
+  for (const [label, text] of [
+    ["From", "01/12/2025 08:00"],
+    ["To", "05/12/2025 18:00"],
+  ] as const) {
+    const place = await field(label).boundingBox();
+    if (!place) throw new Error("There is no field");
+    await page.mouse.click(place.x + 9, place.y + place.height - 9);
+    await page.keyboard.type(text);
+  }
+  expect(await field("To").inputValue()).toBe("05/12/2025 18:00");
+});
+
 test("Escape closes the window of a field, and leaves the dialog with what was typed", async () => {
   page = await pages.open("/identifiers-management.html", { login: root });
   await click("Add a card");

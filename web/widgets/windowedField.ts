@@ -66,6 +66,8 @@ export abstract class WindowedField {
       time_24hr: true,
       allowInput: true,
       disableMobile: true,
+      // While it moved into its place it would take the click on the field beside it, and another day than the one meant.
+      animate: false,
       appendTo: field.closest("dialog") ?? undefined,
       parseDate: (text) => parse(text) ?? new Date(Number.NaN),
       errorHandler: () => {},
