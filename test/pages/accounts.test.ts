@@ -123,6 +123,17 @@ describe("an account", () => {
     await former.getByText("Security guard").waitFor();
   });
 
+  test("takes no changes while its picture is still being read", async () => {
+    await open();
+    await inRow(page, "Anna Berg", "Edit").click();
+    await page.evaluate("HTMLImageElement.prototype.decode = () => new Promise(() => {})");
+    await page.locator("[type=file]").setInputFiles("web/static/img/default-user-icon.svg");
+    await button("Save").click();
+    const email = page.locator("[name=email]");
+    await email.press("X");
+    expect(await email.inputValue()).toBe("anna@example.com");
+  });
+
   test("is refused with the reason beside the field", async () => {
     await open();
     const sent: string[] = [];

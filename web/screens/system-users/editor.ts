@@ -1,5 +1,5 @@
 import type { EditedAccount, ListedAccount } from "../../../src/routes/users.ts";
-import { whileBusy } from "../../runtime/busy.ts";
+import { whileBusy, whileSaving } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import type { Opening } from "../../runtime/dialogs.ts";
 import { find, onClick } from "../../runtime/dom.ts";
@@ -117,7 +117,7 @@ export class AccountEditor {
     if (!this.#opened) return;
     const { opening, id, updatedAt } = this.#opened;
     const refresh = () => this.accounts.reload();
-    const avatarUser = (await whileBusy(button, () => pictureOf(this.#picture))) ?? null;
+    const avatarUser = (await whileSaving(button, () => pictureOf(this.#picture))) ?? null;
     await runCommand({
       url: id ? `user/${id}` : "user",
       method: id ? "PUT" : "POST",
