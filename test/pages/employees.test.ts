@@ -333,6 +333,9 @@ describe("the editor", () => {
     // It would be lost with the editor.
     await field("full-name").press("X");
     expect(await field("full-name").inputValue()).toBe("Anna Berg");
+    // So would the card be that is added now.
+    await button("Add a card").click();
+    expect(await page.locator("dialog[open]").count()).toBe(0);
     await button("Back").click();
     await button("Add an employee").click();
     await field("full-name").fill("Nils Next");
