@@ -191,6 +191,18 @@ describe("the cards", () => {
     expect(await field("Card number").inputValue()).toBe("026,11835");
   });
 
+  test("leave nothing in the dialog when it's opened anew before the page has drawn it closed", async () => {
+    await open(CARDS);
+    await button("Edit").first().click();
+    await field("Card number").waitFor();
+    const add = await page.locator(".j-add-card").boundingBox();
+    if (!add) throw new Error("There is no button");
+    const busy = page.evaluate("for (const end = performance.now() + 300; performance.now() < end; );");
+    await Promise.all([busy, page.keyboard.press("Escape"), page.mouse.click(add.x + 9, add.y + 9)]);
+    await page.keyboard.type("026");
+    expect(await field("Card number").inputValue()).toBe("026");
+  });
+
   test("of another list can't be taken for those that were asked for", async () => {
     await open(CARDS);
     const letCardsGo = await holdBack(page, /identifiers-removed/);

@@ -6,12 +6,21 @@ export interface Opening {
   close: () => void;
 }
 
-/** Buttons of class `j-close` close the dialog that they stand in. The browser takes care of focus and Escape. */
+/**
+ * Buttons of class `j-close` close the dialog that they stand in. The browser takes care of focus and Escape. A dialog
+ * that was closed raises "closed" at once. The browser's own "close" waits for the next frame, when somebody may have
+ * opened it again.
+ */
 export function startDialogs(): void {
+  new MutationObserver((changes) => {
+    for (const { target, oldValue } of changes)
+      if (target instanceof HTMLDialogElement && oldValue !== null)
+        target.dispatchEvent(new Event("closed", { bubbles: true }));
+  }).observe(document, { subtree: true, attributeFilter: ["open"], attributeOldValue: true });
   document.addEventListener("click", ({ target }) => {
     (target as Element).closest(".j-close")?.closest("dialog")?.close();
   });
-  document.addEventListener("close", ({ target }) => freeButtons(target as Element), { capture: true });
+  document.addEventListener("closed", ({ target }) => freeButtons(target as Element));
 }
 
 /** Whether somebody types or has a dialog open. What opens late would take the keys from there. */
@@ -32,6 +41,6 @@ export function openingOf(dialog: HTMLDialogElement): Opening {
   const end = () => {
     isOpen = false;
   };
-  dialog.addEventListener("close", end, { once: true });
+  dialog.addEventListener("closed", end, { once: true });
   return { isOpen: () => isOpen, close: () => dialog.close() };
 }

@@ -67,9 +67,7 @@ export class IdentifierDialog {
       this.#modeType = modes.value;
     });
     // What the reader sends while the dialog is closed is there when it's opened.
-    dialog.addEventListener("close", () => {
-      if (!dialog.open) this.#show();
-    });
+    dialog.addEventListener("closed", () => this.#show());
   }
 
   add(onSaved: OnSaved): void {

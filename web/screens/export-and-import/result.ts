@@ -29,7 +29,7 @@ export function showResult(file: string, result: ImportResult): void {
   const foot = html`<button class="btn j-close" type="button">${LANG_FILE.close}</button>`;
   const dialog = drawDialog("import-result", { title: LANG_FILE.import, body: results, foot });
   if (dialog.open) return;
-  dialog.addEventListener("close", () => results.splice(0), { once: true });
+  dialog.addEventListener("closed", () => results.splice(0), { once: true });
   dialog.showModal();
 }
 

@@ -24,7 +24,7 @@ export function startFilter(onApplied: () => void): void {
   openButton.addEventListener("click", () => dialog.showModal());
   find(".j-filter-reset", dialog).addEventListener("click", clearFilterModal);
   dialog.addEventListener("change", saveDirection);
-  dialog.addEventListener("close", () => {
+  dialog.addEventListener("closed", () => {
     applyFilter();
     markButton();
     onApplied();

@@ -34,7 +34,7 @@ export function startAddition(cards: PagedTable<ListedCard>): void {
   });
   const number = new CardNumberFields(dialog);
   const form = new Form(dialog, { number: number.read });
-  dialog.addEventListener("close", () => form.fill());
+  dialog.addEventListener("closed", () => form.fill());
   find(".j-add-card").addEventListener("click", () => {
     dialog.showModal();
     focusFirstField(dialog);

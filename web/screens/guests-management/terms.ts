@@ -87,7 +87,7 @@ export class TermsDialog {
     });
     this.#holder = holder?.(this.#box, () => this.#check());
     for (const change of ["input", "focusout"]) this.#box.addEventListener(change, () => this.#check());
-    this.#box.addEventListener("close", () => {
+    this.#box.addEventListener("closed", () => {
       this.#holder?.reset();
       this.#check();
     });

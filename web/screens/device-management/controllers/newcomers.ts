@@ -30,7 +30,7 @@ async function allDialogsClosed(): Promise<void> {
   for (;;) {
     const dialog = document.querySelector("dialog[open]");
     if (!dialog) return;
-    await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
+    await new Promise((resolve) => dialog.addEventListener("closed", resolve, { once: true }));
   }
 }
 

@@ -54,7 +54,7 @@ export function startConverterForm(): void {
   type.addEventListener("change", changeConverterType);
   key.addEventListener("input", tidyKey);
   form.onSubmit(submit);
-  dialog.addEventListener("close", () => CleaningModalAddConverter());
+  dialog.addEventListener("closed", () => CleaningModalAddConverter());
 }
 
 function OpenModalWindowEditConverter(converter: ConverterRecord): void {
