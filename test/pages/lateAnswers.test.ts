@@ -1,14 +1,16 @@
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
 import { holdBack, Pages, root } from "../support/pages.ts";
+import { newDepartment, newPerson, send } from "../support/places.ts";
+import { setUp } from "../support/setUp.ts";
 
 /* What people do while the server takes its time, on a radio link or a busy machine. */
 
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   return () => pages.stop();
 });
@@ -251,6 +253,28 @@ test("whoever has just come can be chosen, also when the list from before comes 
   await page.getByRole("dialog").getByRole("combobox").fill("Ben");
   await page.getByRole("option", { name: "Ben Cole" }).waitFor();
 });
+
+test.each([
+  ["departments", "/department", newDepartment, "article", "Delete"],
+  ["employees", "/worker", newPerson, "tbody tr", "Delete the employee"],
+])(
+  "of the %s the next one stays under the pointer while one goes",
+  async (list, route, record, entry, name) => {
+    await open(`/${list}.html`, {});
+    for (const name of ["Anna", "Ben", "Carl"]) await send(page, "POST", route, record(name));
+    await page.reload();
+    const bin = (text: string) => page.locator(entry, { hasText: text }).getByRole("button", { name });
+    const remove = await holdBack(page, /\/(department|worker)\/\d+$/);
+    await bin("Anna").click();
+    await bin("Ben").hover();
+    const place = await bin("Ben").boundingBox();
+    await remove();
+    await bin("Anna").waitFor({ state: "detached" });
+    expect(await bin("Ben").boundingBox()).toEqual(place);
+    await page.mouse.move(0, 0);
+    await expect.poll(() => bin("Ben").boundingBox()).not.toEqual(place);
+  },
+);
 
 test("a department is asked for its members once the answer before is here", async () => {
   const department = (id: number, name: string) => ({ id, name, parentId: 0 });

@@ -8,6 +8,7 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "./cells.ts";
+import { drawAroundPointer } from "./keptPlaces.ts";
 import { onRowClick } from "./rowClicks.ts";
 import { CollapsedCardAll, ShowCardAll } from "./treeLists.ts";
 import { childrenOf, type ParentMap, type TreeRecord } from "./trees.ts";
@@ -68,7 +69,8 @@ export class RecordTree<Row extends TreeRecord> {
     const again = html`
       <button class="btn" type="button" @click=${() => this.reload()}>${LANG_FILE.refresh}</button>
     `;
-    render(tree === nothing ? notice(ok ? sEmptyTable : [sLoadFailed, again]) : tree, this.#box);
+    const content = tree === nothing ? notice(ok ? sEmptyTable : [sLoadFailed, again]) : tree;
+    drawAroundPointer(this.#box, () => render(content, this.#box));
     if (!ok) return;
     this.settings.onDraw?.();
     this.onNews?.();

@@ -36,7 +36,7 @@ function DeleteWorker(people: PagedTable<ShownPerson>, id: number, button: HTMLE
     url: `worker/${id}`,
     method: "DELETE",
     button,
-    refresh: () => people.restart(),
+    refresh: () => people.reload(),
   });
 }
 

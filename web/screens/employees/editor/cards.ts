@@ -15,6 +15,7 @@ import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
 import { getEmMarine } from "../../../widgets/cardNumbers.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
+import { drawAroundPointer } from "../../../widgets/keptPlaces.ts";
 
 /** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
 const GROUP = 50;
@@ -146,7 +147,8 @@ export class AvailableCards {
     const { employee, dataTablesLanguage } = LANG_FILE;
     const { sLoadFailed, sLoadingRecords } = dataTablesLanguage;
     const empty = this.#free ? employee.noCards : this.#hasFailed ? sLoadFailed : sLoadingRecords;
-    render(groups.length ? groups : html`<p class="choice-empty">${empty}</p>`, this.#list);
+    const content = groups.length ? groups : html`<p class="choice-empty">${empty}</p>`;
+    drawAroundPointer(this.#list, () => render(content, this.#list));
   }
 }
 
