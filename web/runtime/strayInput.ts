@@ -47,7 +47,7 @@ function followPointer(event: MouseEvent): void {
 }
 
 /** A click on a label is one on its field, too. */
-function controlAt({ target }: MouseEvent): Element | null {
+export function controlAt({ target }: MouseEvent): Element | null {
   const element = target as Element;
   return element.closest("label") ?? element.closest("a, button, input, select, textarea, summary");
 }
