@@ -40,6 +40,9 @@ test("what is typed goes on into its field while another one of the door is bein
   await page.locator(".j-edit-name").click();
   await page.keyboard.type("Main ");
   await page.keyboard.press("Enter");
+  // It would be lost with the editor.
+  await page.keyboard.type("old ");
+  expect(await page.locator(".j-editor-name").getByRole("textbox").inputValue()).toBe("GateMain ");
   await page.locator(".j-edit-outside").click();
   const title = page.locator(".j-editor-outside").getByRole("textbox");
   await title.fill("Str");

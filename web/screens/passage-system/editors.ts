@@ -1,6 +1,7 @@
 import { html } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
 import type { ShownPassPoint } from "../../../src/routes/passageSystemController.ts";
+import { whileSaving } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -26,7 +27,8 @@ function editable(point: Point, editor: Editor, value: unknown, fields: unknown,
   }
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    if (event.submitter) void save(event.currentTarget as HTMLFormElement, event.submitter);
+    const { currentTarget, submitter } = event;
+    if (submitter) void whileSaving(submitter, () => save(currentTarget as HTMLFormElement, submitter));
   };
   return html`
     <form class="point-editor j-editor-${editor}" @submit=${submit}>
