@@ -278,6 +278,11 @@ describe("the cards", () => {
     await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
     await expect.poll(() => field("Card number").inputValue()).toBe("0005910585");
     await page.keyboard.press("Escape");
+    await button("Edit").first().click();
+    const stored = await field("Card number").inputValue();
+    await page.evaluate('sendLine("Em-Marine[5A00] 090,12345")');
+    expect(await field("Card number").inputValue()).toBe(stored);
+    await page.keyboard.press("Escape");
     await button("Add a card").click();
     expect(await page.evaluate("openings")).toBe(1);
     await connected.click();

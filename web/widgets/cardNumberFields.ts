@@ -125,8 +125,9 @@ export class CardNumberFields {
     this.#types.disabled = isLocked;
   }
 
+  /** A card that exists keeps its number, whatever lies on the reader. */
   #write(text: string | undefined): void {
-    if (text === undefined) return;
+    if (text === undefined || this.#card) return;
     this.#number.value = text;
     this.#number.dispatchEvent(new Event("input", { bubbles: true }));
   }
