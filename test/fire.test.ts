@@ -100,7 +100,7 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
       for (const end = Date.now() + 8000; Date.now() < end; await delay(20))
         expect(door.status.lockReleased).toBe(true);
     };
-    return { site, ids, evacuated, isHeldOpen, logIn, restart };
+    return { site, server, ids, evacuated, isHeldOpen, logIn, restart };
   }
 
   const left = (stillEvacuated: number) => ({ body: { data: { mode: "NORMAL", stillEvacuated } } });
@@ -120,7 +120,10 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
     const second = await logIn();
     // The one with the closed fire input stays open in any case.
     await within(10_000, async () => expect(await second.get("/mode")).toMatchObject(left(3)));
+    // The one that has to be opened again and again doesn't wait for one that has fallen silent.
+    site.controller(5).offline("silent");
     await isHeldOpen();
+    site.controller(5).online();
     await evacuated(2, 3, 5);
     // Out of the system, or switched off, they wouldn't be told of, and nobody would lock them.
     const door = ids.get(3);
@@ -154,6 +157,24 @@ describe.concurrent("a server that is killed", { timeout: 120_000 }, () => {
     closeEarlier(site.controller(2));
     await restart();
     await site.online();
+    await evacuated(2, 3, 5);
+  });
+
+  test("in a fire opens the doors that were switched off or out of reach when it began", async ({
+    onTestFinished,
+  }) => {
+    const { site, server, ids, evacuated, logIn, restart } = await prepare(onTestFinished);
+    let root = await logIn();
+    const lobby = `/controller/${ids.get(3)}/state`;
+    expect(await root.send("PUT", `${lobby}/0`)).toMatchObject({ status: 200 });
+    await site.offline();
+    expect(await root.send("POST", "/mode", { mode: "FIRE" })).toMatchObject({ status: 200 });
+
+    await restart();
+    await site.online();
+    await evacuated(2, 5);
+    root = await server.asRoot();
+    expect(await root.send("PUT", `${lobby}/1`)).toMatchObject({ status: 200 });
     await evacuated(2, 3, 5);
   });
 
@@ -330,6 +351,9 @@ describe.concurrent("a fire reaches every door", () => {
     const allAre = (state: boolean) => within(10_000, () => expect(open()).toEqual(Array(4).fill(state)));
     const mode = async () => (await root.get("/mode")).body;
     const end = await begin();
+    // What takes the database can take the lines, too.
+    await site.offline();
+    await site.online();
     site.controller(DOOR).fire(true);
     await allAre(true);
     expect(await mode()).toMatchObject({ data: { mode: "FIRE" } });

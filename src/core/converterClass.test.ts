@@ -526,6 +526,9 @@ onBothEngines((database) => {
     converter.services.models.Evacuation.begin([door(4682).props.device]);
     endFire();
     await tryAgain(5);
+    // After a restart of the server in a fire the mode is normal, and nobody has ended that fire.
+    converter.services.models.Evacuation.begin([door(4682).props.device]);
+    await tryAgain(5);
     await site.online();
   });
 

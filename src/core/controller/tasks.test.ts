@@ -18,6 +18,7 @@ const DONE = "55";
 const models = {
   utcTimeZone: { getGMTOffset: async () => ok("OK", 3 * HOUR) },
   Controller: { setGlobalProps: async () => ok("OK") },
+  LockTime: { keep: async () => ok("OK") },
   Evacuation: new Evacuation({} as never, {} as never),
 } as unknown as Models;
 
@@ -88,6 +89,19 @@ describe("fire mode", () => {
     expect(await sentAfter(0, controller, line)).toEqual(["0100"]);
     controller.setOfflineState();
     expect(await sentAfter(1500, controller, line)).toEqual(["0100"]);
+    // The server's clock was set back.
+    expect(await sentAfter(-HOUR, controller, line)).toContain("0100");
+  });
+
+  test("a door without fire mode that locks after a second is opened twice as often", async () => {
+    const controller = controllerOf("Solvo-II Net", false);
+    const line = lineAnswering(DONE, DONE, "0a0564", DONE);
+    await controller.props.updateModes({ fireMode: true });
+    expect(await sentAfter(0, controller, line)).toEqual(["0100"]);
+    // Now there is time to ask for its opening time, too.
+    expect(await sentAfter(1500, controller, line)).toContain("0100");
+    expect(await sentAfter(499, controller, line)).toEqual([]);
+    expect(await sentAfter(1, controller, line)).toEqual(["0100"]);
   });
 
   test("a door that refuses evacuation is held open, and now and then gets the command again", async () => {
@@ -98,6 +112,18 @@ describe("fire mode", () => {
     for (let held = 1; held <= 4; held++) expect(await sentAfter(1500, controller, line)).toEqual(["0100"]);
     expect(await sentAfter(1500, controller, line)).toEqual(["01010101"]);
     expect(await sentAfter(1500, controller, line)).toEqual([]);
+  });
+
+  test("a fire that begins while a door hears of the end of the last one is told at once", async () => {
+    const controller = controllerOf("W-2T Net");
+    const line = lineAnswering(DONE);
+    endFire(controller);
+    const ending = syncFireModeTask(controller, busOf(line));
+    models.Evacuation.begin([controller.props.device]);
+    Object.assign(controller, { fireOnPending: true, lastFireCmdStamp: 0 });
+    await ending;
+    await controller.props.updateModes({ fireMode: true });
+    expect(await sentAfter(0, controller, line)).toEqual(["01010101"]);
   });
 
   test("a refused command is repeated after its time, and shown as an error", async () => {
