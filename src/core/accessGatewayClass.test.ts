@@ -186,7 +186,11 @@ onBothEngines((database) => {
     await models.Identifier.table.update({ isGuest: true, isActiveInTheZone: true }, { number: OWN_CARD });
     expect(await stateAfter({ direction: OUT }, 2)).toBe(1);
     expect(await stateAfter({ direction: IN }, null)).toBe(1);
+    const notices = () => models.WaitingAccessChange.table.count();
+    const before = await notices();
     expect(await stateAfter({ direction: OUT }, null)).toBe(0);
+    // The doors have to learn of it.
+    expect(await notices()).toBe(before + 1);
   });
 
   describe("a card that has changed hands", () => {

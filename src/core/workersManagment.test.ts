@@ -159,9 +159,15 @@ onBothEngines((database) => {
     await settled();
     expect(await tasks(card)).toEqual({ 1: "ever", 2: "ever", 3: "ever" });
     await write(card, 3);
+    const { deleteActionOnQueue } = devices.cards;
+    vi.spyOn(devices.cards, "deleteActionOnQueue").mockImplementationOnce(async (actions) => {
+      // One door has been quicker.
+      await write(card, 2);
+      return deleteActionOnQueue.call(devices.cards, actions);
+    });
     await models.Identifier.deleteIdentifier(card);
     await settled();
-    expect(await tasks(card)).toEqual({ 3: "delete" });
+    expect(await tasks(card)).toEqual({ 2: "delete", 3: "delete" });
   });
 
   test("a door that comes to another zone holds nobody's card against the rules there, and gets no new ones", async () => {
@@ -173,15 +179,27 @@ onBothEngines((database) => {
     // That look finds such cards, too.
     await vi.waitFor(() => expect(access).toMatchObject({ lastLook: expect.any(Number) }), 10_000);
     for (const { card } of [former, both, found]) await write(card, 1, 4);
+    const waiting = await addPerson({ 1: "ever" });
+    await models.ControllerAction.table.insert({
+      controllerId: 4,
+      identifierId: waiting.card,
+      accessType: '{"accessTypeSource":"ever"}',
+      statusFlags: "{}",
+    });
+    const pushAgain = vi.spyOn(devices.cards, "pushAgain");
     await models.Controller.connectObject(4, 2);
     await settled();
     await models.Controller.deleteObject(4);
-    expect(await Promise.all([former, both, newcomer, found].map(({ card }) => tasks(card)))).toEqual([
+    const all = [former, both, newcomer, found, waiting];
+    expect(await Promise.all(all.map(({ card }) => tasks(card)))).toEqual([
       { 4: "never" },
       { 4: "schedule" },
       {},
       {},
+      {},
     ]);
+    // A write of all cards that goes on would bring those of the old zone.
+    expect(pushAgain).toHaveBeenCalledWith(4);
   });
 
   test("a person who is saved without a change leaves the doors alone, unless something is under way there", async () => {
@@ -280,6 +298,15 @@ onBothEngines((database) => {
     await settled();
     expect(await tasks(one.card)).toEqual({ 1: "never", 3: "ever" });
     expect(await tasks(both.card)).toEqual({ 1: "never", 2: "ever", 3: "ever" });
+  });
+
+  test("fewer hours reach a door that holds the card by more of them", async () => {
+    const { id, card } = await addPerson({ 1: "schedule" });
+    await writeWith({ accessTypeSource: "schedule", activePeriodMask: 3 }, card, 1);
+    await models.Parameter.table.update({ activePeriodMask: 1 }, { employeeId: id });
+    await models.Parameter.eventUpdate({ employeeId: id });
+    await settled();
+    expect(await tasks(card)).toEqual({ 1: "schedule" });
   });
 
   test("after a leave a card is back at the doors that only a second department gives", async () => {
@@ -467,6 +494,21 @@ onBothEngines((database) => {
 
       await models.Identifier.deleteWorkerToIdentifier(both.card);
       expect(await listOf(1)).toEqual([[anna.card, "ever"]]);
+      const card = { number: "ABCDEF", active: 1, employeeId: anna.id };
+      const { id } = dataOf(await models.Identifier.createIdentifier(card));
+      expect(await listOf(1)).toContainEqual([id, "ever"]);
+    });
+
+    test("is made anew when a card was taken away while the last one was made", async () => {
+      const { card } = await addPerson({ 1: "ever" });
+      const { pullAllFullInfo } = models.Employee;
+      vi.spyOn(models.Employee, "pullAllFullInfo").mockImplementationOnce(async (...args) => {
+        const people = await pullAllFullInfo.apply(models.Employee, args);
+        await models.Identifier.deleteWorkerToIdentifier(card);
+        return people;
+      });
+      expect(await listOf(1)).toEqual([[card, "ever"]]);
+      expect(await listOf(1)).toEqual([]);
     });
 
     test("is made outside all zones only for a device that can hold cards of its past", async () => {

@@ -3,6 +3,7 @@ import { ConnectionError } from "sequelize";
 import { afterEach, expect, test, vi } from "vitest";
 import { type ControllerOptions, type Site, startSite } from "../../../simulator/index.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
+import { dataOf } from "../../../test/support/results.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import type { ConverterRow } from "../../models/converter.ts";
 import { BasicResponseFromError, failure, ok } from "../../utils/response.ts";
@@ -174,6 +175,29 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
+  test("what changes while the list of all cards is being made holds in the end", async () => {
+    await drive({});
+    const [lost, limited] = await cards(2);
+    if (!lost || !limited) throw new Error("No cards");
+    let end = () => {};
+    const list = new Promise<Card[]>((resolve) => {
+      end = () => resolve([lost, limited]);
+    });
+    const { id } = door(4682).props;
+    const ann = { mode: "MANUAL", user: "ann" } as const;
+    requests.invokePushIdentifiersToControllers([{ id }], async () => ok("OK", await list), ann);
+    await waitUntil(() => expect(door(4682).fullWrite).toMatchObject({ isListing: true }));
+    const ruleOf = async ({ props }: Card) => dataOf(await requests.findHolders([props.id])).get(props.id);
+    expect(await ruleOf(lost)).toEqual(new Map([[id, undefined]]));
+
+    const rule = { accessTypeSource: "schedule", activePeriodMask: 1 } as const;
+    const number = limited.props.number.string;
+    await change(4682, removalOf(lost.props.id), new IdentifierClass({ ...limited.props, number }, rule));
+    end();
+    await waitUntil(async () => expect(await ruleOf(limited)).toEqual(new Map([[id, rule]])));
+    expect(site.controller(2).cards()).toMatchObject([{ number: numbersOf(limited)[0], access: "01" }]);
+  });
+
   test("a door that has left its zone before all its cards are written keeps those that it has", async () => {
     await drive({}, {});
     const [card, other] = await cards(2);
@@ -301,6 +325,22 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
     expect((await history()).slice(0, 2)).toEqual(["DEFERRED ann", "START ann"]);
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
+  });
+
+  test.each<[string, (isOn: boolean) => unknown]>([
+    ["off line", (isOn) => (isOn ? site.controller(2).online() : site.controller(2).offline("mute"))],
+    ["switched off", (isOn) => door(4682).switchState(isOn ? "ACTIVE" : "DISACTIVE")],
+  ])("a card that is taken away while a door is %s is out once that is back", async (_, turn) => {
+    await drive({});
+    const [card] = await cards(1);
+    if (!card) throw new Error("No card");
+    await change(4682, card);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(card)));
+    await turn(false);
+    await waitUntil(() => expect(door(4682).status).not.toBe("ONLINE"));
+    await change(4682, removalOf(card.props.id));
+    await turn(true);
+    await waitUntil(() => expect(numbersIn(2)).toEqual([]));
   });
 
   test("doors of one bus are written one after another, and a card taken away meanwhile never stays", async () => {
@@ -438,8 +478,19 @@ onBothEngines((database) => {
     const both = "1f08001800000000" + "7f00002359000000";
     const withoutCrc = (bank: number) => hours(bank).replace(/..(?=(.{16})*$)/g, "00");
     await waitUntil(() => expect(withoutCrc(1)).toBe(both));
-    const latest = [{ number: 1, active: true, days: 127, from: "07:00", to: "23:59" }];
-    requests.invokeSmartSyncShcedule(new Map([[door(4682).props.id, { periods: latest }]]));
+    const { props, resources } = door(4682);
+    const begin = (from: string) => {
+      const periods = [{ number: 1, active: true, days: 127, from, to: "23:59" }];
+      requests.invokeSmartSyncShcedule(new Map([[props.id, { periods }]]));
+    };
+    const { pull } = resources.scheduleSmart;
+    vi.spyOn(resources.scheduleSmart, "pull").mockImplementationOnce(() => {
+      const taken = pull.call(resources.scheduleSmart);
+      // Somebody corrects them just when the door gets them.
+      begin("07:00");
+      return taken;
+    });
+    begin("06:00");
     await waitUntil(() => expect(withoutCrc(1)).toBe(`7f07002359000000${both.slice(16)}`));
     expect(hours(0)).toBe(hours(1));
   });
@@ -534,6 +585,8 @@ onBothEngines((database) => {
   test.each(["line", "server"])(
     "a clear that has begun doesn't leave a door half empty when its %s is away",
     async (what) => {
+      // With it a restart would have the memory cleared anyway.
+      useSettings({ controller_auto_clear_after_add: false });
       await drive({ cells: 2048 });
       zone = await cards(20);
       for (let card = 1000; card < 2900; card++) site.controller(2).put(`B0${card}`);
@@ -641,11 +694,12 @@ onBothEngines((database) => {
     expect(await state()).toBe(2);
   });
 
-  test("a card whose time is over is cleared, unless it has been prolonged since that was found", async () => {
+  test("a card whose time is over is cleared in the end, unless it has been prolonged since that was found", async () => {
     await drive({});
     const list = await cards(2);
     await change(4682, ...list);
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
+    await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
     await database.models.Identifier.table.update({ validTo: Date.now() - 1 }, {});
     const job = new RewriteIdentifierClass(database.models, requests);
     job.stop();
@@ -656,6 +710,7 @@ onBothEngines((database) => {
       await database.models.Identifier.table.update({ validTo: null }, { id: kept?.props.id ?? 0 });
       return found;
     });
+    site.fault("refused", { times: 6 });
     await job.takeOut();
     vi.restoreAllMocks();
     await waitUntil(() => expect(numbersIn(2)).toHaveLength(1));
@@ -792,15 +847,16 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
-  test("a card that is given back while all are written stays, though its cell couldn't be cleared before", async () => {
+  test("cards whose cells can't be cleared before all are written go after that, unless they are given back", async () => {
     await drive({});
-    const [back, ...others] = await cards(150);
-    if (!back) throw new Error("No card");
-    await change(4682, back);
-    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(back)));
+    const [back, gone, ...others] = await cards(150);
+    if (!back || !gone) throw new Error("No cards");
+    await change(4682, back, gone);
+    await waitUntil(() => expect(numbersIn(2)).toHaveLength(2));
     await waitUntil(() => expect(door(4682).resources.scheduleSmart.isReady()).toBe(false));
     zone = others;
-    site.fault("refused", { times: 6 });
+    // Both cells at once, and then each of them.
+    site.fault("refused", { times: 18 });
     push(4682);
     await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
     await change(4682, back);
