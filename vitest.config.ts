@@ -20,6 +20,8 @@ export default defineConfig({
         test: {
           name: "sources",
           include: ["src", "desktop", "simulator", "web"].map((folder) => `${folder}/**/*.test.ts`),
+          // Where UTC is the local time nobody notices who mistakes one for the other.
+          env: { TZ: "America/New_York" },
           globalSetup,
         },
       },

@@ -72,6 +72,8 @@ class Company {
           type: EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED,
           employeeId: id,
           entityId: entityId || null,
+          // Of the two records of a passage between zones the journal shows one, and reports need both.
+          displayFlag: pass.direction === 0,
         });
   }
 }
@@ -120,6 +122,12 @@ describe.each(dialects)("on %s", (dialect) => {
       [SECOND_DAY]: "in 08:00, out 16:00 0",
       [THIRD_DAY]: "in 08:00, out 16:00",
     });
+    // He forgets to badge once.
+    await company.addPerson("Hugo", flexible, {
+      [FIRST_DAY]: "in 08:00, out 16:00",
+      [SECOND_DAY]: "out 16:00",
+      [THIRD_DAY]: "in 08:00, out 16:00",
+    });
     await company.addPerson("Fedor", null, { [FIRST_DAY]: "in 08:00, out 16:00" });
     query = (statement) => models.connection.sequelize.query(statement);
     server = await TestServer.start({ engine });
@@ -132,8 +140,8 @@ describe.each(dialects)("on %s", (dialect) => {
   });
 
   /** The day of each person, by name. */
-  async function daysOf(day: number, request: object) {
-    const span = `from/${FIRST_DAY}/to/${THIRD_DAY + 86_399_999}`;
+  async function daysOf(day: number, request: object, [first, last] = [FIRST_DAY, THIRD_DAY]) {
+    const span = `from/${first}/to/${last + 86_399_999}`;
     const { status, body } = await browser.send("POST", `/reports/timesheet/department/0/${span}`, request);
     expect(status).toBe(200);
     const { employees = [] } = (body as { data: TimesheetReport }).data;
@@ -172,6 +180,8 @@ describe.each(dialects)("on %s", (dialect) => {
     expect(second.Gleb).toMatchObject({ stricly: 0, floating: 0 });
     const third = await daysOf(THIRD_DAY, request);
     expect(third.David).toMatchObject({ stricly: 21_600_000, floating: null });
+    // Shifts go on beyond the report.
+    expect(await daysOf(SECOND_DAY, request, [SECOND_DAY, SECOND_DAY])).toEqual(second);
   });
 
   test("where work zones count, the time outside of them doesn't", async () => {

@@ -115,7 +115,8 @@ onBothEngines((database) => {
     async (direction) => {
       const passed = event("EVENT_KEY_FOUND_DOOR_UNLOCKED", { direction });
       const back = { ...passed, direction: 1 - direction };
-      expect(await recordsOf(passed)).toHaveLength(2);
+      // Of a long number the controller tells the end.
+      expect(await recordsOf({ ...passed, code: "5E6F00C2448A" })).toHaveLength(2);
       await models.AccessGateWayEvent.handOver("cntrlId", 1);
       expect(await gateway.unrecorded([passed, back])).toEqual([back]);
     },
@@ -362,13 +363,23 @@ onBothEngines((database) => {
       expect(await recordsOf(unlocked)).toMatchObject([{ employeeId: 1 }, { employeeId: 1 }]);
     });
 
-    test("while the disk is full waits for room, and is shown once", async () => {
-      const full = new DatabaseError(
-        Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL", sql: "" }),
-      );
-      const push = vi.spyOn(models.AccessGateWayEvent, "push");
-      for (let attempt = 0; attempt < 5; attempt++)
-        push.mockResolvedValueOnce(new BasicResponseFromError(full));
+    const full = new DatabaseError(
+      Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL", sql: "" }),
+    );
+    const refused = new BasicResponseFromError(full);
+
+    test.each([
+      [
+        "its holder is looked up",
+        () => vi.spyOn(models.Employee, "checkInCode").mockResolvedValueOnce(refused),
+      ],
+      ["it is written", () => vi.spyOn(models.AccessGateWayEvent, "push").mockResolvedValueOnce(refused)],
+      [
+        "it stops waiting",
+        () => vi.spyOn(models.WaitingAccessEvent.table, "delete").mockRejectedValueOnce(full),
+      ],
+    ])("since the disk is full when %s waits for room, and is shown once", async (_, fail) => {
+      for (let attempt = 0; attempt < 5; attempt++) fail();
       const shown = vi.fn();
       gateway.eventTransmiter.on("AGW_ACCESS_EVENT", shown);
       const [kept] = await gateway.keep([unlocked]);
@@ -378,7 +389,8 @@ onBothEngines((database) => {
         vi.advanceTimersByTime(10_000);
         expect(gateway).toMatchObject({ eventQueue: new Map(), handlerMutex: false });
       }, 10_000);
-      expect(await models.AccessGateWayEvent.table.count()).toBe(2);
+      const records = await models.AccessGateWayEvent.table.find();
+      expect(records.map(({ employeeId }) => employeeId)).toEqual([1, 1]);
       expect(shown).toHaveBeenCalledTimes(2);
     });
 
@@ -430,7 +442,10 @@ onBothEngines((database) => {
     gateway.stop();
     expect(others).toHaveLength(2);
     gateway = new AccessGateWayClass(models);
-    await gateway.init();
+    const begun = gateway.init();
+    // After a load of the database a controller can still hand on what is being read.
+    gateway.pushEvent(others[1] as IncomingEvent);
+    await begun;
     const records = await recordsOf();
     expect(records.map((record) => record.time)).toEqual([time + 2000, time + 2100]);
     expect(await models.WaitingAccessEvent.table.count()).toBe(0);

@@ -108,6 +108,14 @@ test.each([
   const byName = (all: Worker[]) =>
     comparable(all.toSorted((first, second) => (first.fullName < second.fullName ? -1 : 1)));
   expect(byName(await people())).toEqual(byName(before));
+  // What they have passed until their cards are taken back stays theirs.
+  const { Identifier, IdentifierLog } = models;
+  for (const { id, employeeId } of await Identifier.table.find()) {
+    const takenBack = { codeEvent: "IDENTIFIER_DELETE_EMPLOYEE_OK", time: Date.now() + 60_000, employeeId };
+    await IdentifierLog.table.insert({ ...takenBack, identifierId: id });
+    const holder = () => IdentifierLog.holderAt({ id, employeeId: null }, Date.now());
+    await expect.poll(holder).toMatchObject({ employeeId });
+  }
 
   const again = await load(`workers/${format}`, file);
   expect(again.end).toBe("IMPORTED: [0] REFUSED: [3]");

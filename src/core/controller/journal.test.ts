@@ -1,6 +1,6 @@
 import { Op } from "sequelize";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { readFrame } from "../../../simulator/frame.ts";
+import { readFrame, replyFrame } from "../../../simulator/frame.ts";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
@@ -181,15 +181,18 @@ onBothEngines((database) => {
       ]);
     });
 
-    test("tells no date while the clock of the controller is wrong", async () => {
+    test.each([
+      ["no date while the clock of the controller is wrong", Date.UTC(2027, 0, 1), true],
+      ["its date though the clock has lost a minute", now - 60_000, undefined],
+    ])("tells %s", async (_, clock, isMisdated) => {
       await open();
-      await writeCurrentTime(DOOR, bus.header, Date.UTC(2027, 0, 1), bus.line);
+      await writeCurrentTime(DOOR, bus.header, clock, bus.line);
       site.controller(DOOR).badge(CARD, "in");
       await controller.props.timeZoneCheck();
       await syncGenericInfoTask(controller, bus, true);
       site.controller(DOOR).badge(CARD, "in");
       await read();
-      expect(pushed.map(({ isMisdated }) => isMisdated)).toEqual([true, undefined]);
+      expect(pushed.map((event) => event.isMisdated)).toEqual([isMisdated, undefined]);
     });
 
     test("tells its date again once the journal was cleared after the clock was set right", async () => {
@@ -779,6 +782,28 @@ onBothEngines((database) => {
       expect(pushed.map(({ code }) => code)).toEqual([CARD, "0000001A2B3D"]);
     });
 
+    test("while others are being stored waits for its turn, however many records that are", async () => {
+      await open();
+      // Until then some could be there already, and are stored apart.
+      for (let visit = 0; visit < 2; visit++) {
+        await badgeAMinuteLater(1);
+        await read();
+      }
+      const { connection } = models;
+      const transaction = connection.transaction.bind(connection);
+      vi.spyOn(connection, "transaction").mockImplementationOnce(async (work) => {
+        const stored = await transaction(work);
+        for (const badges of [1, 250, 250, 250]) {
+          await badgeAMinuteLater(badges);
+          await syncEventsThread(controller, bus);
+        }
+        return stored;
+      });
+      await badgeAMinuteLater(1);
+      await read();
+      expect([await journal(), pushed]).toMatchObject([{ length: 2 * 754 }, { length: 754 }]);
+    });
+
     test("for all we know, but was, isn't stored twice", async () => {
       await open();
       const { connection } = models;
@@ -826,6 +851,22 @@ onBothEngines((database) => {
     expect(await reads()).toEqual([5, "ONLINE", 0]);
     expect(await reads()).toEqual([14, "ONLINE", 1]);
     expect(reported.map(([, , details]) => details)).toContainEqual(expect.stringContaining("record at 40"));
+  });
+
+  test("a controller that hands out fewer records than it is asked for is asked for the others", async () => {
+    await open();
+    record(...Array.from({ length: 14 }, () => "0C 0000 at 10"));
+    const write = bus.line.write.bind(bus.line);
+    vi.spyOn(bus.line, "write").mockImplementation(async (...request) => {
+      const frame = readFrame(Buffer.from(request[0] as Uint8Array));
+      const [bank, block] = frame.payload;
+      if (bank !== 2 || block !== 0xa0) return write(...request);
+      const from = frame.payload.readUInt16BE(3);
+      const answer = [frame.payload.subarray(0, 2), ring().subarray(from, from + 16)];
+      return { status: "OK", message: "", payload: replyFrame(frame, Buffer.concat(answer)) };
+    });
+    await read();
+    expect(await journal()).toHaveLength(14);
   });
 
   test("the holder of a card with a long number is known by the cell of the card", async () => {
@@ -931,6 +972,9 @@ onBothEngines((database) => {
       const resume = holdTransactions();
       record("0C 0000 at 10");
       await syncEventsThread(controller, bus);
+      // The controller isn't told of what our tables don't have.
+      await syncEventsThread(controller, bus);
+      expect(registers().readUInt16BE(10)).toBe(0);
       const { work } = controller.journal.store;
       await restart();
       resume();
@@ -987,7 +1031,10 @@ onBothEngines((database) => {
         const before = (await journal()).length;
         await badgeAMinuteLater(badges);
         if (isServerNew) await restart();
-        else controller.journal.wasAway = true;
+        else {
+          controller.setOfflineState(true);
+          controller.setOnlineState();
+        }
         await read();
         expect((await journal()).length - before).toBe(512);
       }
@@ -1019,6 +1066,16 @@ onBothEngines((database) => {
       record("0C 0000 at 52");
       await read();
       expect((await journal()).filter(([type]) => type === 6)).toHaveLength(2);
+    });
+
+    test("is known after more than a year in which nobody has passed", async () => {
+      await open();
+      site.controller(DOOR).badge(CARD, "in");
+      await read();
+      vi.spyOn(Date, "now").mockReturnValue(now + 400 * 86_400_000);
+      await restart();
+      await read();
+      expect([await journal(), pushed]).toMatchObject([{ length: 2 }, { length: 0 }]);
     });
 
     test("is the controller's own after it was deleted and added again, and no passage is recorded twice", async () => {
@@ -1067,6 +1124,24 @@ onBothEngines((database) => {
       await read();
       expect((await journal()).map(([type]) => type)).toEqual([6, 6, 7]);
       expect(controller.info.readEventPointer).toBe(8);
+    });
+
+    test("isn't moved by a clear before whoever has passed meanwhile is home", async () => {
+      await open();
+      site.controller(DOOR).put(CARD);
+      await read();
+      const write = bus.line.write.bind(bus.line);
+      // The first exchange of the clear tells that nothing is missing yet.
+      vi.spyOn(bus.line, "write").mockImplementationOnce(async (...request) => {
+        const reply = await write(...request);
+        site.controller(DOOR).badge(CARD, "in");
+        return reply;
+      });
+      controller.maintenance = clearMemoryKeepSettings(controller);
+      expect(await controller.maintenance(controller, bus)).toMatchObject({ status: "ERROR_NOT_READY" });
+      await read();
+      expect(isOk(await controller.maintenance(controller, bus))).toBe(true);
+      expect((await journal()).map(([type]) => type)).toEqual([29, 2]);
     });
 
     test("isn't sought in what a clear has left empty", async () => {
