@@ -133,6 +133,8 @@ test("workbooks are made one after another, and those whose browsers have gone a
   const waiting = begin();
   await until(() => arrived() === 2);
   const patient = api.root.get(workbook);
+  // The end of a former request can have come late.
+  noticed.mockClear();
   for (const request of [underWay, waiting]) request.destroy();
   expect((await patient).status).toBe(200);
   // The first one was read, and read again by its stand-in; nobody began with the second.
