@@ -20,8 +20,8 @@ export async function* unhurried<Item>(
       lastInLine = lastInLine.then(() => nextRound());
       await lastInLine;
       resumed = performance.now();
-      signal?.throwIfAborted();
     }
+    signal?.throwIfAborted();
     yield item;
   }
 }
