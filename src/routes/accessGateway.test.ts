@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { serveApi } from "../../test/support/api.ts";
 import { dataOf } from "../../test/support/results.ts";
 import { useSettings } from "../../test/support/settings.ts";
@@ -33,6 +33,9 @@ async function passage() {
 const doorTime = () => Date.now() - new Date().getTimezoneOffset() * 60_000;
 
 test("the map shows where everybody is, as long as that isn't too old", async () => {
+  // Summer time has just ended.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.UTC(2026, 10, 1, 6, 5) });
+  onTestFinished(() => void vi.useRealTimers());
   const stored = await passage();
   const type = EventType.EVENT_KEY_FOUND_DOOR_UNLOCKED;
   const remember = (employeeId: number, entityId: number | null, more: object = {}) =>

@@ -1,5 +1,6 @@
 import type { AccessGateWayClass, LastAccess } from "../core/accessGatewayClass.ts";
 import type { Core } from "../core/registry.ts";
+import { doorTimeOf } from "../core/report/helpers.ts";
 import { setting } from "../core/settings.ts";
 import { EventSourceNum, EventType } from "../core/vantel_event_info.ts";
 import { models } from "../models/index.ts";
@@ -36,12 +37,8 @@ function lastAccesses(gateway?: Pick<AccessGateWayClass, "userMap">, employees?:
   const accesses = gateway?.userMap ?? new Map<number, LastAccess>();
   const entries = employees ? employees.flatMap((id) => accesses.get(id) ?? []) : [...accesses.values()];
   const limit = setting("max_last_event_age") ?? 0;
-  return limit > 0 ? entries.filter(({ time }) => ageOf(time ?? 0) < limit) : entries;
-}
-
-/** The times are those of the site's wall clock, written as if they were UTC. */
-function ageOf(time: number): number {
-  return Date.now() - new Date(time).getTimezoneOffset() * 60_000 - time;
+  const oldest = doorTimeOf(Date.now()) - limit;
+  return limit > 0 ? entries.filter(({ time }) => (time ?? 0) > oldest) : entries;
 }
 
 type Zones = NonNullable<Core["WorkersMangement"]>["entitiesMap"];
