@@ -1,7 +1,8 @@
 import type { Page, Request } from "playwright-core";
-import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test } from "vitest";
 import { holdBack, Pages, root } from "../support/pages.ts";
 import { newPerson, send } from "../support/places.ts";
+import { setUp } from "../support/setUp.ts";
 
 /* The cards of the site, and those that are lent to guests. */
 
@@ -11,7 +12,7 @@ const GUESTS = "/guests-management.html";
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   await open(CARDS);
   for (const fullName of ["Anna Berg", "Bertram <b>Carl</b>"])

@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test } from "vitest";
 import { never, Pages, root } from "../support/pages.ts";
 import { newDepartment, send } from "../support/places.ts";
+import { setUp } from "../support/setUp.ts";
 
 /* The state of the installation: the start page and the journal of the server's own work. */
 
@@ -10,7 +11,7 @@ const guard = { login: "guard", password: "some password" };
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   const page = await pages.open("/index.html", { login: root });
   await send(page, "POST", "/user", { ...guard, role: "security", lang: "en" });

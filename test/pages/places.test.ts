@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test } from "vitest";
 import { storeDevices } from "../support/devices.ts";
 import { holdBack, Pages, root } from "../support/pages.ts";
 import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
+import { setUp } from "../support/setUp.ts";
 
 /* Who belongs where: the departments and the access zones, on a site with four controllers. */
 
@@ -19,7 +20,7 @@ interface Department {
 let pages: Pages;
 let page: Page;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   await pages.server.stop();
   const storage = join(pages.server.dataDir, "db/database.sqlite");

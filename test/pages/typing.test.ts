@@ -1,8 +1,9 @@
 import type { Page, Request } from "playwright-core";
-import { afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { answer, controllerRecord, tableOf } from "../support/deviceRecords.ts";
 import { Pages, root } from "../support/pages.ts";
 import { newDepartment, newPerson, newZone, send } from "../support/places.ts";
+import { setUp } from "../support/setUp.ts";
 
 /* What people type is what is stored: with pointer and keys alone, and with "Save" at once. */
 
@@ -14,7 +15,7 @@ let page: Page;
 /** The last request that has changed something, or asked for a report. */
 let sent: Request | undefined;
 
-beforeAll(async () => {
+setUp(async () => {
   pages = await Pages.start();
   page = await pages.open("/profile.html", { login: root });
   const card = { identifierTypeId: 1, modeType: 5, active: true, employeeId: 1 };
