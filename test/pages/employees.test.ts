@@ -131,6 +131,8 @@ test("the list, the editor, its dialogs and the histories look right", async () 
 
 test("somebody with photo, card and department is entered without a mouse, and then seen in the hall", async () => {
   await open();
+  // The browser needs a moment until it tells of one.
+  const chooser = page.waitForEvent("filechooser");
   await button("Add an employee").focus();
   await page.keyboard.press("Enter");
   await page.locator("[name=full-name]:focus").waitFor();
@@ -138,7 +140,6 @@ test("somebody with photo, card and department is entered without a mouse, and t
   await tabTo("[name=position]");
   await page.keyboard.type("Clerk");
   await tabTo("#picture");
-  const chooser = page.waitForEvent("filechooser");
   await page.keyboard.press("Space");
   await (await chooser).setFiles(photo);
   await tabTo(".j-add-card");
@@ -178,7 +179,9 @@ test("somebody with photo, card and department is entered without a mouse, and t
   door.put("C2448A");
   door.badge("C2448A", "in");
   await row("Hanna Hall").locator(".is-inside").waitFor({ timeout: 15_000 });
-  expect((await row("Hanna Hall").locator(".zone-name").innerText()).trim()).toBe("Hall");
+  await row("Hanna Hall")
+    .locator(".zone-name", { hasText: /^\s*Hall\s*$/ })
+    .waitFor();
   door.badge("C2448A", "out");
   await row("Hanna Hall").getByText("left Hall").waitFor({ timeout: 15_000 });
 }, 120_000);

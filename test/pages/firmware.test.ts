@@ -54,8 +54,8 @@ const file = { name: "new.rom", mimeType: "application/octet-stream", buffer: Bu
 
 /** From the button in the row to the choice of the file. */
 async function load(page: Page, text: string, chosen = file): Promise<void> {
-  await button(page, text).click();
   const choosing = page.waitForEvent("filechooser");
+  await button(page, text).click();
   await page.getByRole("button", { name: "Choose a file" }).click();
   await (await choosing).setFiles(chosen);
 }
