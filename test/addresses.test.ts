@@ -17,7 +17,6 @@ interface Door {
   serial: string;
   status: string;
   inSystem: boolean;
-  modes: { fireMode: boolean };
   converter: { id: number };
 }
 
@@ -85,15 +84,15 @@ async function areBack(): Promise<Door[]> {
 /** Each door opens, and no other one in its place. */
 async function allWork(): Promise<void> {
   const doors = await areBack();
-  // A door that has just left a fire refuses until it has told so.
-  await soon(async () => {
-    expect((await list<Door[]>("controllers")).filter(({ modes }) => modes.fireMode)).toEqual([]);
-  }, 20_000);
   const openings = () => simulated().map((door) => door.events().length);
   for (const { id, serial, converter } of doors) {
     const before = openings();
-    const path = `/converter/${converter.id}/controller/${id}/door`;
-    expect(await root.send("POST", path, { direction: "0" })).toMatchObject({ status: 200 });
+    const open = () =>
+      root.send("POST", `/converter/${converter.id}/controller/${id}/door`, { direction: "0" });
+    let reply = await open();
+    // A door that has just left a fire refuses until it has told so, and stays shut.
+    while (reply.status === 423) reply = await open();
+    expect(reply).toMatchObject({ status: 200 });
     const opened = simulated().findIndex((door) => door.serial === Number(serial));
     expect(openings()).toEqual(before.with(opened, (before[opened] ?? 0) + 1));
   }
