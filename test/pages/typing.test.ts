@@ -255,7 +255,10 @@ test("the next field takes the click that follows at once, and not the window of
   expect(await field("To").inputValue()).toBe("05/12/2025 18:00");
 });
 
-test("what is pressed gets the click, also when the field that is left pushes it away", async () => {
+test.each([
+  ["gets the click", 1],
+  ["gets no second click of a double click", 2],
+])("what the field that is left pushes away %s", async (_, clickCount) => {
   page = await pages.open("/identifiers-management.html", { login: root });
   await click("Add a card");
   await act("Owner", "type Nobody");
@@ -263,10 +266,10 @@ test("what is pressed gets the click, also when the field that is left pushes it
   const place = await isActive.boundingBox();
   if (!place) throw new Error("There is no box to tick");
   await page.mouse.move(place.x + 9, place.y + 5);
-  await page.mouse.down();
+  await page.mouse.down({ clickCount });
   await page.getByText("Choose one from the list").waitFor();
-  await page.mouse.up();
-  expect(await isActive.isChecked()).toBe(true);
+  await page.mouse.up({ clickCount });
+  expect(await isActive.isChecked()).toBe(clickCount === 1);
 });
 
 test("Escape closes the window of a field, and leaves the dialog with what was typed", async () => {

@@ -14,7 +14,8 @@ export function startPushedControls(): void {
   const listen = (type: "mousedown" | "mouseup", handle: (event: MouseEvent) => void) =>
     addEventListener(type, handle, { capture: true });
   listen("mousedown", (event) => {
-    const control = controlAt(event) as HTMLElement | null;
+    // The second click of a double click may hit what the first has brought there.
+    const control = event.detail < 2 ? (controlAt(event) as HTMLElement | null) : null;
     pressed = control ? { control, top: topOf(control), x: event.clientX, y: event.clientY } : undefined;
   });
   listen("mouseup", ({ target, clientX, clientY }) => {

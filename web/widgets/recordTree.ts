@@ -8,7 +8,7 @@ import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { QueryAjax } from "../runtime/requests.ts";
 import { fullscreenButton, iconButton } from "./cells.ts";
-import { drawAroundPointer } from "./keptPlaces.ts";
+import { drawAroundPointer } from "./listPlaces.ts";
 import { onRowClick } from "./rowClicks.ts";
 import { CollapsedCardAll, ShowCardAll } from "./treeLists.ts";
 import { childrenOf, type ParentMap, type TreeRecord } from "./trees.ts";

@@ -1,7 +1,6 @@
 import { html } from "lit-html";
 import { styleMap } from "lit-html/directives/style-map.js";
 import type { ShownPassPoint } from "../../../src/routes/passageSystemController.ts";
-import { whileSaving } from "../../runtime/busy.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { find } from "../../runtime/dom.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -27,13 +26,12 @@ function editable(point: Point, editor: Editor, value: unknown, fields: unknown,
   }
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
-    const { currentTarget, submitter } = event;
-    if (submitter) void whileSaving(submitter, () => save(currentTarget as HTMLFormElement, submitter));
+    if (event.submitter) void save(event.currentTarget as HTMLFormElement, event.submitter);
   };
   return html`
     <form class="point-editor j-editor-${editor}" @submit=${submit}>
       ${fields}
-      <button class="btn btn-icon btn-primary" type="submit" aria-label=${saving} data-tip>
+      <button class="btn btn-icon btn-primary" type="submit" aria-label=${saving} data-tip data-saves>
         <i class="fe fe-save"></i>
       </button>
     </form>

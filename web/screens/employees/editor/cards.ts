@@ -15,7 +15,7 @@ import { cardRow } from "../../../widgets/cardColumns.ts";
 import { drowIdentifierCart } from "../../../widgets/cardDisplay.ts";
 import { getEmMarine } from "../../../widgets/cardNumbers.ts";
 import { DeleteCard, IdentifierDialog } from "../../../widgets/identifierDialog.ts";
-import { drawAroundPointer } from "../../../widgets/keptPlaces.ts";
+import { drawAroundPointer } from "../../../widgets/listPlaces.ts";
 
 /** So many cards are laid out together once they come into view. The browser's search finds the others all the same. */
 const GROUP = 50;
