@@ -114,8 +114,6 @@ testRounds(
     await repair();
     await within(() => expect(openDoors()).toEqual(serials(doors)));
 
-    // Nobody is quicker. A server that dies before its tables know of an alarm takes it for a new one.
-    await delay(2000);
     await setMode("NORMAL");
     await makeTrouble();
     await repair();

@@ -245,12 +245,14 @@ export class VantelDeviceMangager {
   }
 
   /**
-   * Ends once a restart can't make us forget what the doors have been told, or have yet to be told. They know already: a
-   * database that is away holds up nobody for long, and gets it later.
+   * Ends once a restart can't make us forget what the doors have been told, or have yet to be told, nor which alarms we have
+   * heard. They know already: a database that is away holds up nobody for long, and gets it later.
    */
   async storeEvacuations(): Promise<void> {
-    const stored = this.services.models.Evacuation.store().catch(() => {});
-    await Promise.race([stored, delay(LONGEST_STORING, undefined, { ref: false })]);
+    const evacuations = this.services.models.Evacuation.store().catch(() => {});
+    const journals = [...this.converter.controllers()].map(({ journal }) => journal.storeRead());
+    const limit = delay(LONGEST_STORING, undefined, { ref: false });
+    await Promise.race([Promise.all([evacuations, ...journals]), limit]);
   }
 
   /** A controller has begun an evacuation by itself: its fire input, or the heat. */

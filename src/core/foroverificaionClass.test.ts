@@ -206,8 +206,9 @@ test("the next port is taken when one isn't free, and none when all are taken", 
   const taken = createServer().listen(0);
   await once(taken, "listening");
   const { port } = taken.address() as AddressInfo;
-  const { service } = await start(noModels, { ports: [port, port + 1] });
-  expect(service.info.port).toBe(port + 1);
+  // Another program can have the next one, too.
+  const { service } = await start(noModels, { ports: [port, port + 9] });
+  expect(service.info.port).toBeGreaterThan(port);
   service.stop();
   // From the greater to the smaller end there is but one port to try.
   const without = await start(noModels, { ports: [port + 1, port] });

@@ -575,6 +575,18 @@ onBothEngines((database) => {
       Evacuation.acknowledgeEnd(controller.props.device);
     });
 
+    test("that a new server hears isn't raised again by the next one, however soon this one is killed", async () => {
+      record(`${on} at 11`);
+      vi.spyOn(Date, "now").mockReturnValue(now + 20_000);
+      await syncEventsThread(controller, bus);
+      expect(alarms).toHaveLength(1);
+      await controller.journal.storeRead();
+      await restart();
+      watch();
+      await read();
+      expect(alarms).toEqual([]);
+    });
+
     test("isn't raised again by an input that is still closed when its door restarts", async () => {
       site.controller(DOOR).fire(true);
       await read();

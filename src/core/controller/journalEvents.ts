@@ -37,22 +37,21 @@ export async function preapareAndPushEvents(
   bus: Bus,
   { records, to, isDoubtful, pastEnd }: ReadRecords,
 ): Promise<void> {
+  const { journal } = controller;
   const { dated, waiting, last } = dateRecords(controller, records);
   const cards = new PresentedCards(controller, bus);
   const events: PreparedEvent[] = [];
-  let { misdatedUntil } = controller.journal;
+  let { misdatedUntil } = journal;
   for (const record of dated) {
     if (record.addrInBank === misdatedUntil) misdatedUntil = undefined;
     const event = prepare(controller, record, await cards.codeOf(record));
     events.push(misdatedUntil === undefined ? event : { ...event, isMisdated: true });
   }
-  controller.journal.misdatedUntil = misdatedUntil;
+  journal.misdatedUntil = misdatedUntil;
   controller.pendingKeyNumberEvent = waiting;
   controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;
-  // After a restart the waiting record is read once more, and so is a fire that nobody has been told of yet.
-  const place = controller.knownFires.late?.addrInBank ?? waiting?.addrInBank ?? to;
-  controller.journal.store.add({ events, to: place, isDoubtful, pastEnd });
+  journal.store.add({ events, to: journal.resumeAt(to), isDoubtful, pastEnd });
 }
 
 /** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */

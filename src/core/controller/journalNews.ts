@@ -130,8 +130,14 @@ function take(controller: Controller, read: ReadEvents): void {
   journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful || mayOverlap, pastEnd });
 }
 
+function prepareRead(controller: Controller, bus: Bus): Promise<void> {
+  const preparation = prepareInOrder(controller, bus);
+  controller.journal.preparation = preparation.catch(() => {});
+  return preparation;
+}
+
 /** What an earlier run has left comes first. */
-async function prepareRead(controller: Controller, bus: Bus): Promise<void> {
+async function prepareInOrder(controller: Controller, bus: Bus): Promise<void> {
   const { unprepared } = controller.journal;
   for (let [read] = unprepared; read; [read] = unprepared) {
     await preapareAndPushEvents(controller, bus, read);

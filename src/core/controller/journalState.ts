@@ -31,6 +31,8 @@ export class JournalState {
   pastFires = 0;
   /** What was looked through for fires, and waits for its cards to be found out. */
   readonly unprepared: ReadRecords[] = [];
+  /** Finds them out. It never fails. */
+  preparation: Promise<void> = Promise.resolve();
   /** How often in a row the converter has answered a record with an error, by its place. */
   readonly refusals = new Map<number, number>();
   /** The cards that were presented last, by their cells: soon these can hold others. */
@@ -68,14 +70,32 @@ export class JournalState {
     this.wasAway = true;
   }
 
+  /** Ends once our tables have what was read by now, unless the controller is lost before its cards are found out. */
+  async storeRead(): Promise<void> {
+    await this.preparation;
+    await this.store.work;
+    this.keepUp();
+    await this.store.work;
+  }
+
   /** Has our tables follow what was found out without new records: that there are none, or that a fire has been told of. */
   keepUp(): void {
-    const { info, knownFires, pendingKeyNumberEvent, toldReason } = this.controller;
+    const { info, knownFires, toldReason } = this.controller;
     const { next, pastEnd } = this;
     // Until the first record is read, a read-back can still bring all that is older.
-    const to = info.readEventPointer === undefined ? undefined : (pendingKeyNumberEvent?.addrInBank ?? next);
+    const to = info.readEventPointer === undefined ? undefined : this.resumeAt(next);
     const isKept = to === info.readEventPointer && knownFires.stored === lastWord(toldReason, pastEnd);
-    if (!isKept && !this.store.isBusy) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
+    const mustWait = next === undefined || this.unprepared.length > 0 || this.store.isBusy;
+    if (!isKept && !mustWait) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
+  }
+
+  /**
+   * Where a restarted server begins when we have read up to there. It needs once more the record that waits for its time, and a
+   * fire that nobody has been told of yet.
+   */
+  resumeAt<Place>(to: Place): Place | number {
+    const { knownFires, pendingKeyNumberEvent } = this.controller;
+    return knownFires.late?.addrInBank ?? pendingKeyNumberEvent?.addrInBank ?? to;
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */
