@@ -93,6 +93,8 @@ export class Controller {
   fireOnPending = true;
   /** 0 makes the next one due at once. */
   lastFireCmdStamp = 0;
+  /** When it has acknowledged the end of the evacuation that we had begun, by the clock that nobody sets. */
+  endHeardAt: number | undefined;
   /** When it has refused evacuation, or had none to offer. Since then its door is only opened, and locks again by itself. */
   heldSince: number | undefined;
   /** How many commands in a row it hasn't answered. */
@@ -188,12 +190,21 @@ export class Controller {
 
   /** The reason as our tables get it. The record of a fire that nobody has been told of yet is read anew after a restart. */
   get toldReason(): number {
-    return this.knownFires.late ? FireReason.OFF_BY_COMMAND : this.fireReason;
+    if (this.knownFires.late) return FireReason.OFF_BY_COMMAND;
+    return this.hasStayed ? FireReason.ON_BY_SENSOR : this.fireReason;
   }
 
   /** Its own fire input, or the heat, holds it in evacuation. */
   get isHeldByInput(): boolean {
-    return isOfInput(this.fireReason);
+    return isOfInput(this.fireReason) || this.hasStayed;
+  }
+
+  /** It has heard of the end, and written nothing of having left: only its own sensors can hold it there. */
+  private get hasStayed(): boolean {
+    const { endHeardAt, fireReason, journal } = this;
+    return (
+      fireReason === FireReason.ON_BY_COMMAND && endHeardAt !== undefined && endHeardAt < journal.completeAt
+    );
   }
 
   /** The same while nobody else does, as far as it has told since it has heard of the end of the last fire. */
@@ -209,7 +220,8 @@ export class Controller {
 
   /** It may still be open because of the system: nobody has ended that, or it hasn't told that it has heard of the end. */
   get isEvacuated(): boolean {
-    return this.isCommandedOpen || this.fireReason === FireReason.ON_BY_COMMAND;
+    const { endHeardAt, fireReason, isCommandedOpen } = this;
+    return isCommandedOpen || (fireReason === FireReason.ON_BY_COMMAND && endHeardAt === undefined);
   }
 
   /** In a fire: it has neither acknowledged our command nor told of an evacuation, or it can't be asked any more. */

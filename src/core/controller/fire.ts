@@ -4,7 +4,6 @@ import { timeDiff } from "../helpers.ts";
 import { VantelIncomingPacket } from "../vantelProtocol.ts";
 import { answerOf } from "./command.ts";
 import { getLockParams } from "./door.ts";
-import { FireReason } from "./fireEvents.ts";
 import { log } from "./log.ts";
 import { setDoorState, writeFireModeMemory, writeFireModeState } from "./registers.ts";
 import type { Bus, Controller } from "./types.ts";
@@ -55,6 +54,7 @@ export function syncFireModeTask(controller: Controller, bus: Bus): Promise<Basi
       if (isOn) {
         controller.services.models.Evacuation.begin([props.device]);
         controller.evacuatedAddress = controller.lastAddress;
+        controller.endHeardAt = undefined;
       }
       return isFound(controller) ? sendFireMode(controller, bus, isOn) : evacuateAddress(controller, bus);
     },
@@ -93,8 +93,7 @@ async function sendFireMode(controller: Controller, bus: Bus, isOn: boolean): Pr
   if (isOn) controller.fireOnPending = false;
   else {
     Evacuation.acknowledgeEnd(props.device);
-    // Until it tells that it has left, only its own sensors can hold it there.
-    if (controller.fireReason === FireReason.ON_BY_COMMAND) controller.fireReason = FireReason.ON_BY_SENSOR;
+    controller.endHeardAt = performance.now();
   }
   if (props.inSystem && props.state === ControllerStates.ACTIVE) controller.setOnlineState();
   // This comes after the first command, for which others wait.

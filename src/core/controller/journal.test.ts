@@ -9,6 +9,7 @@ import type { Models } from "../../models/registry.ts";
 import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
+import { syncFireModeTask } from "./fire.ts";
 import { FireReason } from "./fireEvents.ts";
 import { syncGenericInfoTask } from "./genericInfo.ts";
 import { syncEventsThread } from "./journal.ts";
@@ -585,6 +586,51 @@ onBothEngines((database) => {
       watch();
       await read();
       expect(alarms).toEqual([]);
+    });
+
+    test("is heard by the next server though this one was to read the whole journal anew", async () => {
+      record("0C 0000 at 10");
+      await read();
+      controller.journal.readPast();
+      await controller.journal.storeRead();
+      await restart();
+      watch();
+      record(`${on} at 11`);
+      await read();
+      expect(alarms).toHaveLength(1);
+    });
+
+    test("that is heard late hides no record before it whose card isn't known yet", async () => {
+      site.controller(DOOR).put(CARD);
+      record("10 00C0 at 11");
+      const write = bus.line.write.bind(bus.line);
+      let answers = 0;
+      vi.spyOn(bus.line, "write").mockImplementation(async (...request) => {
+        const [bank, block] = readFrame(Buffer.from(request[0] as Uint8Array))?.payload ?? [];
+        if (bank !== 0 || block !== 0xa0 || answers-- > 0) return write(...request);
+        return { status: "ERROR_TIMEOUT", message: "No answer" };
+      });
+      await read();
+      vi.spyOn(Date, "now").mockReturnValue(now + 20_000);
+      record("10 00D0 at 12", `${on} at 13`);
+      controller.setOnlineState();
+      answers = 1;
+      await read();
+      vi.mocked(bus.line.write).mockRestore();
+      await restart();
+      await read();
+      expect((await journal()).map(([type]) => type)).toEqual([8, 8, 21]);
+    });
+
+    test("is heard right after a power cut that has ended the last evacuation of its door", async () => {
+      record("26 0901 at 10");
+      await read();
+      models.Evacuation.end([controller.props.device]);
+      expect(await syncFireModeTask(controller, bus)).toMatchObject({ status: "OK" });
+      expect(controller.fireOffPending).toBe(false);
+      record(`${restarted} at 11`, `${on} at 13`);
+      await read();
+      expect(alarms).toHaveLength(1);
     });
 
     test("isn't raised again by an input that is still closed when its door restarts", async () => {

@@ -7,6 +7,7 @@ import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
 import { answerOf } from "./command.ts";
 import { EVENT_FUTURE_TOLERANCE_MS, fixFutureEventTime, type KnownEvent } from "./eventRing.ts";
+import type { HeardFire } from "./fireEvents.ts";
 import type { PreparedEvent } from "./journalStore.ts";
 import { log } from "./log.ts";
 import { readMemory, SETTINGS_BLOCK } from "./memory.ts";
@@ -24,6 +25,8 @@ export interface ReadRecords {
   isDoubtful: boolean;
   /** Where the past of a read-back ends that goes on behind them. */
   pastEnd: number | undefined;
+  /** A fire that nobody had been told of by then, in these records or before them. */
+  late: HeardFire | undefined;
 }
 
 /** In milliseconds. Records and clocks count whole seconds. */
@@ -35,7 +38,7 @@ type DatedRecord = JournalRecord & { epochTime: number };
 export async function preapareAndPushEvents(
   controller: Controller,
   bus: Bus,
-  { records, to, isDoubtful, pastEnd }: ReadRecords,
+  { records, to, isDoubtful, pastEnd, late }: ReadRecords,
 ): Promise<void> {
   const { journal } = controller;
   const { dated, waiting, last } = dateRecords(controller, records);
@@ -51,7 +54,8 @@ export async function preapareAndPushEvents(
   controller.pendingKeyNumberEvent = waiting;
   controller.lastEventTime = last;
   controller.lastCardCodeInBatch = cards.last;
-  journal.store.add({ events, to: journal.resumeAt(to), isDoubtful, pastEnd });
+  const untold = late === controller.knownFires.late ? late : undefined;
+  journal.store.add({ events, to: journal.resumeAt(to, untold), isDoubtful, pastEnd });
 }
 
 /** Records have no milliseconds: those within one second of the door's clock are put 100 ms apart to keep their order. */

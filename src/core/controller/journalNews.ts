@@ -126,8 +126,9 @@ function take(controller: Controller, read: ReadEvents): void {
   journal.last = last && knownEvent(last, controller);
   journal.next = to;
   journal.isLapped = false;
-  const { mayOverlap, pastEnd } = journal;
-  journal.unprepared.push({ records, to, isDoubtful: journal.isDoubtful || mayOverlap, pastEnd });
+  const isDoubtful = journal.isDoubtful || journal.mayOverlap;
+  const { late } = controller.knownFires;
+  journal.unprepared.push({ records, to, isDoubtful, pastEnd: journal.pastEnd, late });
 }
 
 function prepareRead(controller: Controller, bus: Bus): Promise<void> {

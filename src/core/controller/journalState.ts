@@ -1,5 +1,6 @@
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { KnownEvent } from "./eventRing.ts";
+import type { HeardFire } from "./fireEvents.ts";
 import type { ReadRecords } from "./journalEvents.ts";
 import { JournalStore } from "./journalStore.ts";
 import { lastWord } from "./knownFires.ts";
@@ -70,9 +71,9 @@ export class JournalState {
     this.wasAway = true;
   }
 
-  /** Ends once our tables have what was read by now, unless the controller is lost before its cards are found out. */
+  /** Ends once our tables have what was read by now. Of a door that is away nobody can find out the cards. */
   async storeRead(): Promise<void> {
-    await this.preparation;
+    if (this.controller.status === "ONLINE") await this.preparation;
     await this.store.work;
     this.keepUp();
     await this.store.work;
@@ -83,19 +84,20 @@ export class JournalState {
     const { info, knownFires, toldReason } = this.controller;
     const { next, pastEnd } = this;
     // Until the first record is read, a read-back can still bring all that is older.
-    const to = info.readEventPointer === undefined ? undefined : this.resumeAt(next);
+    const to = info.readEventPointer === undefined ? undefined : this.resumeAt(next, knownFires.late);
     const isKept = to === info.readEventPointer && knownFires.stored === lastWord(toldReason, pastEnd);
-    const mustWait = next === undefined || this.unprepared.length > 0 || this.store.isBusy;
-    if (!isKept && !mustWait) this.store.add({ events: [], to, isDoubtful: false, pastEnd });
+    // Only we know of a whole ring that is yet to be read.
+    const isReading = next === undefined || this.isLapped || this.unprepared.length > 0;
+    if (!isKept && !isReading && !this.store.isBusy)
+      this.store.add({ events: [], to, isDoubtful: false, pastEnd });
   }
 
   /**
    * Where a restarted server begins when we have read up to there. It needs once more the record that waits for its time, and a
    * fire that nobody has been told of yet.
    */
-  resumeAt<Place>(to: Place): Place | number {
-    const { knownFires, pendingKeyNumberEvent } = this.controller;
-    return knownFires.late?.addrInBank ?? pendingKeyNumberEvent?.addrInBank ?? to;
+  resumeAt<Place>(to: Place, late: HeardFire | undefined): Place | number {
+    return late?.addrInBank ?? this.controller.pendingKeyNumberEvent?.addrInBank ?? to;
   }
 
   /** Goes on from another place: the journal was cleared, or read up to there in another way. */
