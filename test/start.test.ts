@@ -5,7 +5,8 @@ import { setTimeout as delay } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
 import project from "../package.json" with { type: "json" };
 import { dialects, emptyDatabase } from "./support/database.ts";
-import { freePort, TestServer } from "./support/server.ts";
+import { freePort } from "./support/freePort.ts";
+import { TestServer } from "./support/server.ts";
 
 // Most of the time goes by with waiting for other processes.
 describe.concurrent("the server", () => {

@@ -86,6 +86,8 @@ export class ConvertorClass {
   /** What operators can ask for. */
   readonly commands = new OperatorCommands(this);
 
+  /** The first look at the stored controllers. It never fails. */
+  loading: Promise<unknown> | undefined;
   private handlerTimer: NodeJS.Timeout | undefined;
   private disposed = false;
   private isTicking = false;
@@ -113,7 +115,7 @@ export class ConvertorClass {
     this.disposed = false;
     const interval = Number.parseInt(process.env.CONVERTER_POLLING_INERVAL ?? "", 10);
     this.handlerTimer = setInterval(() => void this.procHandler(), interval || DEF_POLLING_INTERVAL);
-    if (this.props.inSystem) log.watch("INIT", this.loadControllers());
+    if (this.props.inSystem) this.loading = this.loadControllers();
   }
 
   /** Takes it out of service. A line that another object goes on using stays open. */

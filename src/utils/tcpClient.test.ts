@@ -1,18 +1,10 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Server } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { freePort } from "../../test/support/freePort.ts";
 import { TcpClient } from "./tcpClient.ts";
 
 const line = (port: number, address = "127.0.0.1") => new TcpClient({ type: "TCP", address, port });
-
-/** A port that nobody listens to. */
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
-}
 
 it("tells why it can't connect, and can try again", async () => {
   const client = line(await freePort());

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Engine } from "../../src/models/database/connection.ts";
+import { freePort } from "./freePort.ts";
 
 /** Less than a test may take: a server that is given up must not stay behind. */
 const START_LIMIT_MS = 50_000;
@@ -189,13 +189,4 @@ function databaseConfig(engine: Engine): Record<string, unknown> {
     DB_USER: username,
     DB_PASSWORD: password,
   };
-}
-
-export async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, "127.0.0.1");
-  await once(probe, "listening");
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
-  await once(probe, "close");
-  return port;
 }

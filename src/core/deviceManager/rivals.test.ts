@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { mixedControllers, type Site, type SiteOptions, startSite } from "../../../simulator/index.ts";
 import { emptyDatabase } from "../../../test/support/database.ts";
 import { DatabaseLine } from "../../../test/support/databaseLine.ts";
-import { freePort } from "../../../test/support/server.ts";
+import { freePort } from "../../../test/support/freePort.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";

@@ -3,7 +3,7 @@ import { connect, createServer } from "node:net";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Site, type SiteOptions, startSite } from "../../../simulator/index.ts";
 import { emptyDatabase } from "../../../test/support/database.ts";
-import { freePort } from "../../../test/support/server.ts";
+import { freePort } from "../../../test/support/freePort.ts";
 import { useSettings } from "../../../test/support/settings.ts";
 import { openModels } from "../../models/database/open.ts";
 import type { Models } from "../../models/registry.ts";
