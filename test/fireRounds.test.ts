@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { beforeAll, expect, vi } from "vitest";
 import { type Controller, mixedControllers, type Site, startSite } from "../simulator/index.ts";
 import { emptyDatabase } from "./support/database.ts";
-import { storeDevices } from "./support/devices.ts";
+import { loseClock, storeDevices } from "./support/devices.ts";
 import { below, pick, testRounds } from "./support/rounds.ts";
 import { type Browser, TestServer } from "./support/server.ts";
 
@@ -52,9 +52,9 @@ function closeInput(door: Door): void {
   door.controller.fire(true);
 }
 
-/** It begins anew, with the year 2000. */
-function loseClock({ controller }: Door): void {
-  controller.memory(0xd0, 0).set([0, 0, 0, 6, 1, 1, 0]);
+/** Of a long journal the newest records are read first. */
+function fillJournal({ controller }: Door): void {
+  for (let badges = below(300); badges > 0; badges--) controller.badge("1A2B3C", "in");
 }
 
 const setMode = (mode: string) => browser.send("POST", "/mode", { mode });
@@ -65,10 +65,12 @@ const troubles = [
   () => pick(...doors).controller.offline(pick("gone", "mute", "silent")),
   // Once the server knows of a fire it refuses that.
   () => switchDoor(pick(...doors.filter(({ isBurning }) => !isBurning)), 0),
-  () => loseClock(pick(...doors)),
+  () => loseClock(pick(...doors).controller),
+  () => pick(...doors).controller.restart(),
+  () => fillJournal(pick(...doors)),
   () => browser.send("PUT", "/workersManagment/workers/sync"),
   async () => {
-    await server.stop("SIGKILL");
+    await server.stop(pick("SIGKILL", "SIGTERM"));
     await server.start();
     browser = await server.asRoot();
   },

@@ -87,14 +87,14 @@ export class VantelDeviceMangager {
     this.excluded.loadExcludedAdapters();
     const loaded = await this.loadConvertersDB();
     log.console("INIT", "CONVERTERS_LOAD_DB_INFO", `  STATUS: [${loaded.status}]`);
-    // Whoever can order an evacuation means every door, also if we are killed right after that.
-    await Promise.all([...this.converter.workList.values()].map(({ loading }) => loading));
     log.console("INIT", "DEVICE_SCAN_STATUS");
     if (DEF_SERCH_INTEREVAL > 0)
       this.timers = [
         setInterval(() => void this.scanDevice(), DEF_SERCH_INTEREVAL),
         setInterval(() => void this.connectionHandler(), DEF_SERCH_INTEREVAL),
       ];
+    // Whoever can order an evacuation means every door, also if we are killed right after that.
+    await Promise.all([...this.converter.workList.values()].map(({ loading }) => loading));
     return ok("Init Device Manager done successfully");
   }
 

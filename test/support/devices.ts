@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { Site } from "../../simulator/index.ts";
+import type { Controller as SimulatedController, Site } from "../../simulator/index.ts";
 import { AccessGateWayClass } from "../../src/core/accessGatewayClass.ts";
 import { Controller, ControllerManager, type ControllerServices } from "../../src/core/controllerClass.ts";
 import { type ConverterFields, ConvertorClass, type LineRecord } from "../../src/core/converterClass.ts";
@@ -89,4 +89,9 @@ export function listController({ controllersManager, services }: ConvertorClass,
   const controller = new Controller({ id: 1, serial: null, inSystem: true, ...fields }, services);
   controllersManager.listMap.set(controller.props.id, controller);
   return controller;
+}
+
+/** The clock of a simulated controller begins anew, with the year 2000. */
+export function loseClock(controller: SimulatedController): void {
+  controller.memory(0xd0, 0).set([0, 0, 0, 6, 1, 1, 0]);
 }

@@ -148,6 +148,9 @@ export function handleFireEvent(controller: Controller, event: FireEvent): void 
   // All doors answer our command. In the system journal that would hide the alarm.
   log[reason <= FireReason.ON_BY_COMMAND ? "console" : "report"]("FIRE_EVENT", "FIRE_EVENT_INFO", details);
 
+  // What comes once its journal was read to the end is of another evacuation.
+  const { endHeardAt = Number.POSITIVE_INFINITY, journal } = controller;
+  if (endHeardAt < journal.completeAt) controller.endHeardAt = undefined;
   controller.fireReason = reason;
   controller.modes.update({ fireMode: isOn });
   if (!isOn) knownFires.late = undefined;

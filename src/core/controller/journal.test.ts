@@ -4,13 +4,13 @@ import { readFrame, replyFrame } from "../../../simulator/frame.ts";
 import type { ControllerOptions, Site } from "../../../simulator/index.ts";
 import { openBus } from "../../../test/support/bus.ts";
 import { onBothEngines } from "../../../test/support/database.ts";
+import { loseClock } from "../../../test/support/devices.ts";
 import { type ControllerRow, WHOLE_JOURNAL } from "../../models/controller.ts";
 import type { Models } from "../../models/registry.ts";
 import { failure, isOk, ok } from "../../utils/response.ts";
 import { AccessGateWayClass, type FireAlarm, type IncomingEvent } from "../accessGatewayClass.ts";
 import { Controller } from "./controller.ts";
 import { syncFireModeTask } from "./fire.ts";
-import { FireReason } from "./fireEvents.ts";
 import { syncGenericInfoTask } from "./genericInfo.ts";
 import { syncEventsThread } from "./journal.ts";
 import { log } from "./log.ts";
@@ -131,6 +131,15 @@ onBothEngines((database) => {
       ring().set(raw, writePointer());
       registers().writeUInt16BE((writePointer() + 8) % ring().length, 8);
     }
+  }
+
+  /** The controller acknowledges the end, and tells nothing of having left. */
+  async function evacuateAndEnd(): Promise<void> {
+    record("26 0901 at 10");
+    await read();
+    models.Evacuation.end([controller.props.device]);
+    await syncFireModeTask(controller, bus);
+    expect(controller.fireOffPending).toBe(false);
   }
 
   async function badgeAMinuteLater(times: number): Promise<void> {
@@ -528,7 +537,7 @@ onBothEngines((database) => {
       await controller.switchState(0);
       await controller.switchState(1);
       pass(5);
-      site.controller(DOOR).memory(0xd0, 0).set([0, 0, 0, 6, 1, 1, 0]);
+      loseClock(site.controller(DOOR));
       site.controller(DOOR).restart();
       site.controller(DOOR).fire(true);
       expect(await visit()).toBe(1);
@@ -623,11 +632,7 @@ onBothEngines((database) => {
     });
 
     test("is heard right after a power cut that has ended the last evacuation of its door", async () => {
-      record("26 0901 at 10");
-      await read();
-      models.Evacuation.end([controller.props.device]);
-      expect(await syncFireModeTask(controller, bus)).toMatchObject({ status: "OK" });
-      expect(controller.fireOffPending).toBe(false);
+      await evacuateAndEnd();
       record(`${restarted} at 11`, `${on} at 13`);
       await read();
       expect(alarms).toHaveLength(1);
@@ -775,13 +780,23 @@ onBothEngines((database) => {
 
   test("a door that only its own sensors still hold open is known as such after a restart", async () => {
     await open();
-    record("26 0901 at 11");
+    await evacuateAndEnd();
     await read();
-    // It has acknowledged the end, and told nothing since.
-    controller.fireReason = FireReason.ON_BY_SENSOR;
-    await read();
+    const held = { isHeldByInput: true, isEvacuated: false };
+    expect(controller).toMatchObject(held);
     await restart();
-    expect(controller.fireReason).toBe(FireReason.ON_BY_SENSOR);
+    expect(controller).toMatchObject(held);
+  });
+
+  test("a door that somebody else evacuates isn't held by its own sensors", async () => {
+    await open();
+    await evacuateAndEnd();
+    for (const told of ["26 0000 at 12", "26 0901 at 13"]) {
+      record(told);
+      await read();
+    }
+    await read();
+    expect(controller).toMatchObject({ isHeldByInput: false, isEvacuated: true });
   });
 
   test("a fire that a read-back brings is counted, and never taken for a present one", async () => {

@@ -33,8 +33,8 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   journal.isLate ||= visitedAt - journal.completeAt > LONGEST_PAUSE;
   const isNew = writeEventPointer !== controller.info.writeEventPointer;
   if (!isNew && !isBack(controller) && journal.unprepared.length === 0) {
-    endLookingForFires(controller, begin);
     journal.complete(visitedAt);
+    endLookingForFires(controller, begin);
     await tellReadPointer(controller, bus);
     return failure("ERROR_NOT_READY", "The controller has written no new events");
   }
@@ -42,10 +42,10 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   try {
     controller.info.lastReadCode = pointers.data.lastReadCode;
     if (await readNewEvents(controller, bus, pointers.data)) {
-      endLookingForFires(controller, begin);
       // Until all is read, the next run goes on.
       controller.info.writeEventPointer = writeEventPointer;
       journal.complete(visitedAt);
+      endLookingForFires(controller, begin);
     }
     const isCounted = !timeDiff(begin, journal.cardsCountedAt, UPKEEP_INTERVAL);
     return isCounted ? ok("Pull events successfully") : await countCards(controller, bus);
