@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { mixedControllers, type Site, startSite } from "../simulator/index.ts";
+import type { Engine } from "../src/models/database/connection.ts";
+import { openModels } from "../src/models/database/open.ts";
 import { emptyDatabase } from "./support/database.ts";
 import { storeDevices } from "./support/devices.ts";
 import { type Browser, TestServer } from "./support/server.ts";
@@ -36,12 +38,23 @@ setUp(async () => {
   server = await TestServer.start({ engine, env: { DEF_SERCH_INTEREVAL: "1000" } });
   root = await server.asRoot();
   await areBack();
+  await areNumbered(engine);
   return async () => {
     await server.remove();
     await stopAll();
     await drop();
   };
 });
+
+/** Until its record has a number, a converter can't be told from another one that has come to its address. */
+async function areNumbered(engine: Engine): Promise<void> {
+  const models = await openModels(engine);
+  await soon(async () => {
+    const records = await models.Converter.table.findAll();
+    expect(records.filter(({ serial }) => !serial)).toEqual([]);
+  }, 10_000);
+  await models.connection.close();
+}
 
 function converter(bus: number, serial = 400 + bus, port = 0): Promise<Site> {
   return startSite({ serial, port, controllers: mixedControllers(BUSES[bus] ?? 0, 400 + bus) });
