@@ -56,10 +56,11 @@ async function restartServer(signal: NodeJS.Signals): Promise<void> {
   await server.start();
 }
 
-/** Nobody else can write meanwhile. */
+/** People go on passing while the server can't write. */
 function occupyDatabase(): Promise<void> {
   return models.connection.transaction(async () => {
     await models.Version.table.delete({ id: 0 });
+    pass(pick(...doors), 3);
     await delay(below(3000));
   });
 }
@@ -72,7 +73,7 @@ const troubles = [
   () => pick(...doors).controller.restart(),
   () => loseClock(pick(...doors).controller),
   () => restartServer(pick("SIGKILL", "SIGTERM")),
-  () => void occupyDatabase(),
+  occupyDatabase,
 ];
 
 async function recorded(): Promise<number[][]> {
