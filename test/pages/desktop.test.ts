@@ -1,11 +1,11 @@
 import { Console } from "node:console";
 import { readFileSync } from "node:fs";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { STORED_LOGIN } from "../../desktop/bridges/messages.ts";
 import { Shell } from "../../desktop/shell.ts";
+import { startBrowser } from "../support/browser.ts";
 import { HeadlessRuntime, type HeadlessWindow } from "../support/headlessRuntime.ts";
-import { CHROMIUM } from "../support/pages.ts";
 import { TestServer } from "../support/server.ts";
 import { until } from "../support/until.ts";
 
@@ -16,7 +16,7 @@ let browser: Browser;
 let url: string;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox"] });
+  browser = await startBrowser();
   site = await TestServer.prepare();
   url = site.url.replace("127.0.0.1", "localhost");
   Object.assign(process.env, { ENV_FILE: "build", APP_DATA_DIR: site.dataDir, DEF_SERCH_INTEREVAL: "0" });

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { type Site, type SiteOptions, startSite } from "../../simulator/index.ts";
+import { startBrowser } from "./browser.ts";
 import { TestServer } from "./server.ts";
 
-export const CHROMIUM = process.env.CHROMIUM_PATH || "/usr/bin/chromium-headless-shell";
 const SCREENSHOTS = "test/screenshots";
 
 /** What hangs on walls, stands on desks and lies in pockets, with the height that goes with it. */
@@ -65,12 +65,7 @@ export class Pages {
   ) {}
 
   static async start(options?: SiteOptions): Promise<Pages> {
-    const starting = [
-      TestServer.start(),
-      startSite(options),
-      // Without a graphics processor its emulation takes more time than the pages.
-      chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox", "--disable-gpu"] }),
-    ] as const;
+    const starting = [TestServer.start(), startSite(options), startBrowser()] as const;
     return new Pages(...(await Promise.all(starting)));
   }
 

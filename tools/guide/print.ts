@@ -1,8 +1,9 @@
 // Takes the pictures of the guide on servers with simulated doors, and prints it: both languages in one file.
 import { mkdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { type Browser, chromium } from "playwright-core";
-import { CHROMIUM, root } from "../../test/support/pages.ts";
+import type { Browser } from "playwright-core";
+import { startBrowser } from "../../test/support/browser.ts";
+import { root } from "../../test/support/pages.ts";
 import { pictures } from "./pictures.ts";
 import { Company, type Language, sites } from "./site.ts";
 
@@ -17,7 +18,7 @@ console.log = () => {};
 const sources = new URL("../../docs/", import.meta.url);
 const target = new URL("../../web/static/docs/", import.meta.url);
 
-const browser = await chromium.launch({ executablePath: CHROMIUM, args: ["--no-sandbox"] });
+const browser = await startBrowser();
 try {
   let guide = `<style>${read("guide.css")}</style>`;
   // One after the other: a machine has one port on which converters are found.
