@@ -41,7 +41,7 @@ export class App {
   }
 
   /** Tells the console, the daily file and the system journal about something that concerns the whole server. */
-  report(key: MessageKey, details: string): void {
+  report(key: MessageKey, details = ""): void {
     const props = { module: "DEPENDENCIES", subModule: "START_SYSTEM", user: "core" };
     const message = __ResponseAction.makeByProps(key, props);
     message.updateMessage(message.message + details);

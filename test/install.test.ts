@@ -32,7 +32,8 @@ mkdir $3/node_modules && [ -z "$NO_NETWORK" ] && eval "$MEANWHILE"
 mkdirSync(programs);
 writeFileSync(join(programs, "npm"), npm, { mode: 0o755 });
 cpSync("tools/prepare.mjs", join(folder, "tools/prepare.mjs"));
-for (const file of ["package.json", ".npmrc"]) cpSync(file, join(folder, file));
+// Without .npmrc, which `cp *` leaves behind.
+cpSync("package.json", join(folder, "package.json"));
 
 const useLock = (content: string) => writeFileSync(join(folder, "package-lock.json"), content);
 

@@ -112,7 +112,11 @@ describe.concurrent("the server", () => {
   }) => {
     const server = await TestServer.start({ config: { LOG_LANGUAGE: "ru", PROTOCOL: "https" } });
     onTestFinished(() => server.remove());
-    await server.asRoot();
+    const root = await server.asRoot();
+    await vi.waitFor(async () => {
+      const { body } = await root.get("/syslog?draw=1&start=0&length=100");
+      expect(JSON.stringify(body)).toContain("HTTPS_GET_DIRECTION_CERTIFICATE_ERROR");
+    }, 10_000);
     expect(server.output).toContain("HTTP-приложение");
     expect(server.output).not.toContain("Перевод отсутствует");
     const folder = join(server.dataDir, "logs/SystemLog");

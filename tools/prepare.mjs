@@ -61,8 +61,9 @@ export function install(extent = "everything") {
   clear();
   const next = `${NEXT}${process.pid}`;
   mkdirSync(join(root, next));
+  // Whoever has copied the files of a version with `*` lacks those that begin with a dot.
   for (const file of ["package.json", "package-lock.json", ".npmrc"])
-    copyFileSync(join(root, file), join(root, next, file));
+    if (existsSync(join(root, file))) copyFileSync(join(root, file), join(root, next, file));
   run("npm", "ci", "--prefix", next, ...extents[missing]);
   writeFileSync(join(root, next, "node_modules/.installed"), `${lock} ${missing}`);
   // Another command that was given at the same time can have been faster, and uses what it has brought.

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { askForHttps } from "../../test/support/https.ts";
 import { Log } from "../utils/logger.ts";
 import { createServer as createSite, failureToListen, removeDeadPipe } from "./listen.ts";
@@ -37,6 +37,8 @@ test("a port that no machine has is a reason, not a crash", async () => {
 test("a key of another certificate is none: the site is served over HTTP", () => {
   const { privateKey } = generateKeyPairSync("ec", { namedCurve: "prime256v1" });
   const stop = askForHttps(privateKey.export({ type: "pkcs8", format: "pem" }) as string);
-  expect(createSite(() => {}, new Log("SERVER", 1)).protocol).toBe("http");
+  const warn = vi.fn();
+  expect(createSite(() => {}, new Log("SERVER", 1), warn).protocol).toBe("http");
+  expect(warn).toHaveBeenCalledExactlyOnceWith("HTTPS_CERTIFICATE_ERROR");
   stop();
 });

@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import type { RequestListener } from "node:http";
 import { connect, createServer as createProbe } from "node:net";
 import { findLogin } from "../app/logins.ts";
-import { SystemMessage } from "../core/systemLogMessage.ts";
+import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
 import type { Log } from "../utils/logger.ts";
 import { createWebServer } from "../utils/webServer.ts";
 
@@ -46,8 +46,12 @@ export async function failureToListen(endpoint: Endpoint): Promise<NodeJS.ErrnoE
   }
 }
 
-export function createServer(serve: RequestListener, log: Log): ReturnType<typeof createWebServer> {
-  const made = createWebServer(serve, (key) => log.warn(SystemMessage[key].message), findLogin);
+export function createServer(
+  serve: RequestListener,
+  log: Log,
+  warn: (key: MessageKey) => void,
+): ReturnType<typeof createWebServer> {
+  const made = createWebServer(serve, warn, findLogin);
   const key = made.protocol === "https" ? "HTTPS_SELECT_PROTOCOL" : "HTTP_SELECT_PROTOCOL";
   log.info(SystemMessage[key].message);
   return made;

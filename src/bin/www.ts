@@ -62,7 +62,7 @@ export async function stop(): Promise<void> {
 
 function start(express: NonNullable<typeof app.express>): void {
   try {
-    const { server, protocol } = createServer(express, log);
+    const { server, protocol } = createServer(express, log, (key) => app.report(key));
     process.env.PROTOCOL_THREAD = protocol;
     server.on("error", giveUp);
     server.listen(endpoint, QUEUE, () => announce(protocol));

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, type MockInstance, onTestFinished, test, vi } from "vitest";
 import { dialects, emptyDatabase } from "../../test/support/database.ts";
 import { oldDatabase } from "../../test/support/oldDatabase.ts";
+import { EventType } from "../core/vantel_event_info.ts";
 import { Connection } from "../models/database/connection.ts";
 import { openModels } from "../models/database/open.ts";
 import { Schema } from "../models/database/schema.ts";
@@ -114,6 +115,34 @@ describe.each(dialects)("%s", (dialect) => {
       await expectEveryRow();
     },
   );
+
+  test("a record that an older version has read late takes nobody back", async () => {
+    await start();
+    const seconds = (count: number) => Date.now() + count * 1000;
+    const { EVENT_KEY_FOUND_DOOR_UNLOCKED: type, EVENT_KEY_NOT_FOUND } = EventType;
+    const records = [
+      // The clock has been set back since.
+      { type, time: seconds(1e7), hasGoneOn: false },
+      { type, time: seconds(-100), hasGoneOn: false },
+      { type, time: seconds(-150), hasGoneOn: true },
+      // The clocks of two doors differ a little.
+      { type, time: seconds(-110), hasGoneOn: false },
+      { type: EVENT_KEY_NOT_FOUND, time: seconds(-10), hasGoneOn: false },
+      { type, time: seconds(-50), hasGoneOn: false },
+      { type, time: seconds(-90), instant: seconds(0), hasGoneOn: false },
+    ];
+    for (const { type, time, instant = null } of records)
+      await database.execute(`
+        INSERT INTO "AccessGateWayEvents"
+          ("number", "direction", "type", "time", "instant", "employeeId", "createdAt", "updatedAt")
+        VALUES (1715004, 0, ${type}, ${time}, ${instant}, 1, CURRENT_TIMESTAMP, CURRENT_TIMESTAMP)`);
+    await database.execute(`UPDATE "Versions" SET "version" = 'v_2_7'`);
+    await start();
+    const [, ...stored] = await database.select(
+      'SELECT "hasGoneOn" FROM "AccessGateWayEvents" ORDER BY "id"',
+    );
+    expect(stored.map(({ hasGoneOn }) => Boolean(hasGoneOn))).toEqual(records.map((one) => one.hasGoneOn));
+  });
 
   test("what belongs to a card, a converter, a person or an account goes with it", async () => {
     await start();

@@ -183,6 +183,17 @@ describe.each([
     ]);
   });
 
+  test("a record that an older version has read late takes nobody back", async () => {
+    const [{ instant, hasGoneOn, ...passage } = {}] = dump.AccessGateWayEvent ?? [];
+    const admission = { ...passage, type: 2 };
+    const journal = [
+      { ...admission, id: 3, time: 1000 },
+      { ...admission, id: 2, time: 30_000 },
+    ];
+    expect(await load(api, { ...dump, AccessGateWayEvent: journal })).toMatchObject({ status: 200 });
+    expect(await models.AccessGateWayEvent.getLastEventByWorker([1])).toMatchObject({ data: [{ id: 2 }] });
+  });
+
   test("tables that a dump lacks keep their rows, and journals concern no door", async () => {
     await load(api, dump);
     await vi.waitFor(() => expect(syncIdentifiers).toHaveBeenCalledOnce());

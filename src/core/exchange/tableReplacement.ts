@@ -1,5 +1,7 @@
+import { v_2_8 } from "../../migrations/v_2_8.ts";
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import { takeIndexes } from "../../models/database/indexes.ts";
+import { Schema } from "../../models/database/schema.ts";
 import type { Models } from "../../models/registry.ts";
 import { resetSequences } from "../../utils/resetSequences.ts";
 import { attempt, type BasicResponse, isOk, ok, unwrap } from "../../utils/response.ts";
@@ -71,6 +73,8 @@ export class TableReplacement {
     }
     await oldRows.linkOwn();
     await this.makeIndexes.get(name)?.();
+    // The file can be of an older version, too.
+    if (name === "AccessGateWayEvent") await v_2_8.up(new Schema(this.models.connection));
   }
 
   private async insert(name: ExchangedTable, model: AnyModel, rows: DumpedRow[]): Promise<void> {

@@ -87,9 +87,9 @@ export class Schema {
     await this.execute(`ALTER TABLE "${table}" ALTER COLUMN "${column}" TYPE ${type}`);
   }
 
-  /** Sets one column of all rows. */
-  async fill(table: string, column: string, value: boolean): Promise<void> {
-    await this.execute(`UPDATE "${table}" SET "${column}" = ${value}`);
+  /** Sets one column of all rows, or of those that meet a condition. */
+  async fill(table: string, column: string, value: boolean, condition = "true"): Promise<void> {
+    await this.execute(`UPDATE "${table}" SET "${column}" = ${value} WHERE ${condition}`);
   }
 
   async hasReference(table: string, column: string): Promise<boolean> {
