@@ -39,9 +39,9 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
       }
       const doorTime = Date.now() + GMTOffset;
       const shown = controller.time?.stamp ?? 0;
+      journal.newClockLead = Math.round(ownAgeOf(controller, Date.now()) ?? GMTOffset);
       // What is read late was written by the clock that it came back with.
-      if (journal.wasAway || !journal.isLate)
-        journal.clockLead = Math.ceil((ownAgeOf(controller, doorTime) ?? 0) / 1000) * 1000;
+      if (journal.wasAway || !journal.isLate) journal.clockLead = journal.newClockLead;
       if (Math.abs(doorTime - shown) <= TIME_HYST_DEF_VALUE_MS) {
         controller.setOnlineState();
         return ok("Sync time thread done successfully, nothing to sync.");
@@ -58,6 +58,7 @@ export function syncTimeThread(controller: Controller, { header, line }: Bus): P
         controller.setErrorState("TIME_WRITE_ERROR", details);
         return written;
       }
+      journal.newClockLead = GMTOffset;
       log.report(SUB_MODULE, "TIME_WRITE_OK", ` S/N :[${props.serial}] TIME: [${doorTime}]`);
       controller.setOnlineState();
       return ok("Sync time thread done successfully", written);

@@ -317,6 +317,8 @@ export class Controller {
   async forgetOldFires(): Promise<void> {
     this.knownFires = new KnownFires();
     this.knownFires.forgottenAt = performance.now();
+    // Its clock may have been set since, and is read anew before its journal.
+    this.time = undefined;
     const { FireReport } = this.services.models;
     await FireReport.table
       .delete({ controllerId: this.props.id })

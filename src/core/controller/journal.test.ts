@@ -274,13 +274,20 @@ onBothEngines((database) => {
   });
 
   describe("the time of an event", () => {
-    test("counts, and not when we hear of it, if the door was unread for a while on a sound line", async () => {
+    test.each([
+      ["for some seconds, as on a long bus", 5000, 0],
+      ["for a minute", 60_000, 0],
+      ["for a minute after its clock was set back by half of that", 60_000, 30_000],
+    ])("counts, and not when we hear of it, if the door goes unread %s", async (_, pause, ahead) => {
       await open();
+      const start = performance.now();
+      const clock = vi.spyOn(performance, "now").mockReturnValue(start);
+      await writeCurrentTime(DOOR, bus.header, now + ahead, bus.line);
+      await syncGenericInfoTask(controller, bus, false);
       await read();
       record("0C 0000 at 05");
       await read();
-      const unread = performance.now() + 60_000;
-      vi.spyOn(performance, "now").mockReturnValue(unread);
+      clock.mockReturnValue(start + pause);
       record("0C 0000 at 06");
       await read();
       expect(pushed.map(({ instant }) => instant)).toEqual([now, now - 3900]);
@@ -520,6 +527,8 @@ onBothEngines((database) => {
         door.fire(true);
         pass(15);
         await controller.switchState(1);
+        // Its passport tells of news, too, and can come before its clock.
+        await read();
         expect([await visit(), await visit(), controller.fireState], "an open wire").toEqual([0, 0, 1]);
 
         door.fire(false);

@@ -13,9 +13,6 @@ const SUB_MODULE = "SYNC_EVENT_THREAD";
 /** In milliseconds. Where many people pass, the bus has enough to carry without counting cards and telling pointers. */
 const UPKEEP_INTERVAL = 600_000;
 
-/** In milliseconds. A door goes unread for longer while another one on its bus gets firmware, or if the server stands still. */
-const LONGEST_PAUSE = 10_000;
-
 /**
  * Brings home what the controller has written into its journal since the last time, and counts its cards. Where we
  * have got to is our own knowledge: the controller's pointer can be moved by others, or refuse to be moved.
@@ -30,7 +27,6 @@ export async function syncEventsThread(controller: Controller, bus: Bus): Promis
   if (!isOk(pointers)) return failure("ERROR_NOT_READY", pointers.message);
   checkReadPointer(controller, pointers.data);
   const { writeEventPointer } = pointers.data;
-  journal.isLate ||= visitedAt - journal.completeAt > LONGEST_PAUSE;
   const isNew = writeEventPointer !== controller.info.writeEventPointer;
   if (!isNew && !isBack(controller) && journal.unprepared.length === 0) {
     journal.complete(visitedAt);

@@ -1,7 +1,7 @@
 import { isOk } from "../../utils/response.ts";
 import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { namesCard } from "../eventTypes.ts";
-import { instantAt, toHexString } from "../helpers.ts";
+import { toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
 import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
@@ -219,17 +219,22 @@ function prepare(controller: Controller, record: DatedRecord, code: string | nul
     type,
     flags,
     time: epochTime,
-    instant: controller.journal.isLate ? lateInstantOf(controller, epochTime) : Date.now(),
+    instant: instantOf(controller, epochTime),
     direction: inverseDirection ? EventSource.reverse(source) : source,
     utcTimeZoneInfo: { id: utcTimeZone.id, rowId: utcTimeZone.rowId, GMTOffset: utcTimeZone.GMTOffset },
   };
 }
 
-/** By the clock that the controller came back with. What would still lie ahead is from before that began anew. */
-function lateInstantOf({ journal, props }: Controller, doorTime: number): number {
+/**
+ * When it happened, by the controller's clock as that was or as it is set now: in any case since the last visit that has read all
+ * there was. If that is only just over, a clock that counts whole seconds tells less than when we hear of it.
+ */
+function instantOf({ journal, props }: Controller, doorTime: number): number {
   const now = Date.now();
-  const { GMTOffset = 0 } = props.utcTimeZone;
-  const ownTime = doorTime - journal.clockLead;
-  const isOfFormerClock = ownTime - GMTOffset > now + ROUNDING_MS;
-  return instantAt(isOfFormerClock ? doorTime : ownTime, props.utcTimeZone.GMTOffset, now);
+  const unread = journal.isLate ? Number.POSITIVE_INFINITY : performance.now() - journal.completeAt;
+  if (unread <= ROUNDING_MS) return now;
+  const instant = [journal.clockLead, props.utcTimeZone.GMTOffset]
+    .map((lead = Number.NaN) => doorTime - lead)
+    .find((one) => one >= now - unread - ROUNDING_MS && one <= now + ROUNDING_MS);
+  return Math.min(instant ?? now, now);
 }

@@ -12,10 +12,12 @@ export class JournalState {
   next: number | undefined;
   /** We were away, and the controller may have filled its whole ring meanwhile. */
   wasAway = true;
-  /** Until the journal is read to its end, its records can be from while nobody read it. */
+  /** Until the journal is read to its end, its records can be from while we were away. */
   isLate = true;
-  /** How many milliseconds the controller's clock is ahead, or was when it came back: full seconds, as it tells no others. */
-  clockLead = 0;
+  /** How many milliseconds the clock that has dated the next records is ahead of UTC. */
+  clockLead: number | undefined;
+  /** The same of the clock as it was read last, or set since. */
+  newClockLead: number | undefined;
   /** All records are new, although the next one comes from where we have stopped. */
   isLapped: boolean;
   /** When the last visit began that has read all there was, by the clock that nobody sets. */
@@ -61,6 +63,7 @@ export class JournalState {
   complete(visitedAt: number): void {
     this.completeAt = visitedAt;
     this.isLate = false;
+    this.clockLead = this.newClockLead;
   }
 
   /** Has the next visit read the whole ring, from its oldest record on. */
