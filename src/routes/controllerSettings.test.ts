@@ -51,7 +51,7 @@ test.each([
   expect(api.journal.at(-1)).toMatchObject({ user: "root", messageKey: messageCode });
 });
 
-test("the settings of a controller that can't be reached are stored all the same", async () => {
+test("the settings of a controller that can't be reached are stored all the same, but for its modes", async () => {
   const changes = { name: "Gate", utcTimeZoneId: "3", isInverseDirection: true, activeGeneralTime: false };
   const modes = { blockMode: "1", securMode: true };
   const written = await api.send("PUT", "/controller/1/params", { ...changes, modes, lockTimeParams: times });
@@ -61,13 +61,15 @@ test("the settings of a controller that can't be reached are stored all the same
     "BLOCKMODE_CHANGE_ERROR",
     "CONTROLLER_PARAMS_UPDATE_OK",
   ]);
+  const repeated = await api.send("PUT", "/controller/1/params", { modes });
+  for (const { data } of [written, repeated]) expect(data).not.toHaveProperty("modes");
   expect(await models.Controller.table.findById(1)).toMatchObject({
     name: "Gate",
     utcTimeZoneId: 3,
     inverseDirection: true,
     activeGeneralTime: false,
-    blockMode: 1,
-    securMode: 1,
+    blockMode: 0,
+    securMode: 0,
   });
 
   const read = await api.send("GET", "/controller/1/params");

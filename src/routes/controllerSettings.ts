@@ -113,11 +113,9 @@ router.put(
         });
 
         const { isInverseDirection: inverseDirection, ...columns } = props;
-        // What the door has refused would count as set from now on, and never be sent again.
-        const isRefused = !isOk(switched) && controller.status === "ONLINE";
         const saved = await controller.props.set(
           { ...columns, inverseDirection },
-          isRefused ? undefined : modes,
+          isOk(switched) ? modes : undefined,
         );
         if (!isOk(saved)) throw saved;
         const zoned = modeZones && (await updateModeTimeZones(controller, modeZones));

@@ -353,6 +353,28 @@ describe("the card of a controller", () => {
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });
 
+  test("sends a mode again that the controller hasn't taken, also while it is away, and once it is put back", async () => {
+    let list = replies["GET /controllers"];
+    const saved = answer({ lockTimeParams }, "CONTROLLER_PARAMS_UPDATE_OK");
+    await open({ ...replies, "GET /controllers": () => list, "PUT /controller/1/params": saved });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    const saving = listen("PUT", "/controller/1/params");
+    for (const [status, blockMode] of [
+      ["OFFLINE", "1"],
+      ["ONLINE", "0"],
+    ] as const) {
+      await page.locator("[name=blockMode]").selectOption(blockMode);
+      list = tableOf([controllerRecord(1, { status })]);
+      await page.clock.runFor(3000);
+      await page.locator(".j-controller-settings").getByText(status, { exact: true }).waitFor();
+      await page.locator(".j-save-settings").click();
+      await toast("The controller did not take the modes");
+      await expect.poll(() => saving.body).toMatchObject({ modes: { blockMode } });
+    }
+  });
+
   test("tells what is so now, and leaves alone what is typed", async () => {
     let list = replies["GET /controllers"];
     await open({ ...replies, "GET /controllers": () => list });

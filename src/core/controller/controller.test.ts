@@ -221,7 +221,9 @@ onBothEngines((database) => {
       expect(site.controller(2).status.lockTimes).toEqual([3, 0.5, 10]);
     });
 
-    test("is sent the modes that differ, and answers with the first failure", async () => {
+    test("is sent the modes that differ from what it has told, and answers with the first failure", async () => {
+      controller.modes.update({ blockMode: 0, securMode: 0 });
+      await switchModes(controller, { blockMode: 2, securMode: true });
       const sent = site.requests.length;
       expect(String(await setMode(controller, bus, { blockMode: 0, securMode: false }))).toBe(
         "OK::Done successfully",
@@ -242,6 +244,10 @@ onBothEngines((database) => {
       site.fault("broken");
       expect((await setMode(controller, bus, { securMode: false })).status).toBe("ERROR_INVALID_HANDLE");
       expect((await stored())?.securMode).toBe(1);
+
+      // It has taken that all the same.
+      expect((await setMode(controller, bus, { securMode: true })).status).toBe("OK");
+      expect(site.controller(2).status.security).toBe(true);
     });
 
     test("gets its mode zones once, and again when it comes back", async () => {

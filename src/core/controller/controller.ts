@@ -84,6 +84,8 @@ export class Controller {
   lastLockParams?: KeptLockTimes;
   /** They are those of the door, and the device that has come to it doesn't have them yet. */
   owesLockTimes = false;
+  /** A command to switch them has failed, and can have reached the door all the same. It hasn't told them since. */
+  areModesUnsure = false;
   /** Of the mode zones written since the controller came online. */
   modePeriodsSignature: string | null = null;
 

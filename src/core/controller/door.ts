@@ -81,18 +81,16 @@ export async function handOverLockTimes(controller: Controller, bus: Bus): Promi
 
 type SwitchableModes = Pick<ModeValues, "blockMode" | "securMode">;
 
-/** Whether none of these differs from the stored ones. */
+/** Whether the door has these already, as far as it has told. */
 export function hasModes(
-  { props: { modes } }: Controller,
+  { areModesUnsure, modes }: Controller,
   { blockMode, securMode }: SwitchableModes,
 ): boolean {
-  return (
-    (blockMode == null || Number(blockMode) === modes.blockMode.code) &&
-    (securMode == null || Boolean(securMode) === Boolean(modes.security))
-  );
+  const isTold = (mode: unknown, told: unknown) => mode == null || (!areModesUnsure && Number(mode) === told);
+  return isTold(blockMode, modes.blockMode.code) && isTold(securMode, modes.security);
 }
 
-/** Commands the modes that differ from the stored ones. It stores nothing: the caller does, once they are set. */
+/** Commands the modes that the door doesn't have yet. It stores nothing: the caller does, once they are set. */
 export async function setMode(
   controller: Controller,
   bus: Bus,
@@ -103,7 +101,9 @@ export async function setMode(
     results.push(await setBlockMode(controller, bus, blockMode));
   if (securMode != null && !hasModes(controller, { securMode }))
     results.push(await setSecurityMode(controller, bus, Boolean(securMode)));
-  return results.find((result) => !isOk(result)) ?? results.at(-1) ?? ok("Done successfully");
+  const failed = results.find((result) => !isOk(result));
+  controller.areModesUnsure ||= failed !== undefined;
+  return failed ?? results.at(-1) ?? ok("Done successfully");
 }
 
 /* Pages show what the controller has told last, and send that back: what was just set is noted as told. */

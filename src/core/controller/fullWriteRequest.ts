@@ -21,6 +21,8 @@ export function invokeSyncIdentifiers(
   const serial = `  S/N: [${props.serial}]`;
   const isBusy = controller.invokeIdentifiersFlag;
   if (status === "ONLINE" && isBusy) {
+    // One that has begun can have the list of the door's former zone, or what another device held.
+    if (controller.fullWrite) controller.pendingIdentifiersSync = true;
     log.report(SUB_MODULE, "INVOKE_SYNC_IDENTIFIER_ALREADY_SET", serial);
     writeSyncLog(controller, "BUSY", null, origin);
     return failure("ERROR_BUSY", "Invoke sync identifiers flag already set.");
@@ -57,10 +59,7 @@ export async function writeAfterMove(controller: Controller, idOnBus: number): P
   const [isInZone] = unwrap(await RequestedCardWrite.askInZones(CORE, [props.id]));
   // Not before: by this address the next process knows whether it has moved.
   await doors.table.update({ idOnBus }, { id: props.id }, { silent: true });
-  if (!isInZone) return;
-  // A write that goes on has begun with what another device held.
-  if (controller.invokeIdentifiersFlag) controller.pendingIdentifiersSync = true;
-  else invokeSyncIdentifiers(controller, undefined, CORE);
+  if (isInZone) invokeSyncIdentifiers(controller, undefined, CORE);
 }
 
 async function remember({ identifiersSyncOrigin, props, services }: Controller): Promise<void> {

@@ -33,6 +33,7 @@ export function syncGenericInfoTask(
     info.lastWrittenAddres = read.data.writeEventPointer;
     if (info.subFlags?.hasBlockMode) {
       modes.update(parseModeInfo(read.data.mode));
+      controller.areModesUnsure = false;
       props.modes.update({ blockMode: modes.blockMode.code });
       if (!isFireLocked) await syncModeTimeZones(controller, bus);
     }

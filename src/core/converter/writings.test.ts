@@ -175,6 +175,19 @@ onBothEngines((database) => {
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
+  test("all cards that are asked for while a door gets them come after that", async () => {
+    await drive({});
+    const [next, ...others] = await cards(60);
+    if (!next) throw new Error("No cards");
+    zone = others;
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(5));
+    zone = [next];
+    push(4682);
+    await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(next)));
+    await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
+  });
+
   test("what changes while the list of all cards is being made holds in the end", async () => {
     await drive({});
     const [lost, limited] = await cards(2);

@@ -9,8 +9,8 @@ const modes = [
   [2, "FREE_MODE"],
 ] as const;
 
-export function blockModeSelect(name: string, chosen = 0, isOff = false) {
+export function blockModeSelect(name: string, chosen = 0) {
   const option = ([code, text]: (typeof modes)[number]) =>
     html`<option value=${code} ?selected=${code === chosen}>${LANG_FILE.controllers.blockMode[text]}</option>`;
-  return html`<select class="form-select" name=${name} ?disabled=${isOff}>${modes.map(option)}</select>`;
+  return html`<select class="form-select" name=${name}>${modes.map(option)}</select>`;
 }

@@ -46,6 +46,8 @@ interface Card {
   /** What the list says of the controller now. */
   now: ControllerRecord;
   isReadingLockTimes?: boolean;
+  /** Those that the last save has sent. */
+  triedModes?: object;
   /** Gets the focus back. */
   opener: HTMLElement;
 }
@@ -128,7 +130,8 @@ function EditInformationController(typed: Typed<typeof settingsForm>, button: HT
   const opened = card;
   const { controller, parameters, isOpen } = opened;
   const opening = { isOpen, close: HideInfoController };
-  const sent = { ...settingsOf(typed, parameters), modeZones: changedModeZones() };
+  const sent = { ...settingsOf(typed, parameters, opened.triedModes), modeZones: changedModeZones() };
+  opened.triedModes = sent.modes;
   void runCommand<Partial<ControllerParameters>>({
     url: `controller/${controller.id}/params`,
     method: "PUT",

@@ -38,7 +38,6 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
   const { cardsMemorySize, cardsQty, eventMemorySize, eventQty, firmwareVersion, time, lastConnected } = now;
   const { subFlags, modes, lockTimeParams } = parameters;
   const areTimesFresh = hasFreshLockTimes(parameters);
-  const canSwitch = now.status === "ONLINE";
   const amount = (size: number | null | undefined, count: unknown) => (size ? `${size} / ${count ?? 0}` : "");
   const lockTimeField = (label: string, key: LockTime) =>
     field(
@@ -65,7 +64,7 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${fact(controllers.eventCapacity, amount(eventMemorySize, eventQty))}
     ${fact(controllers.versionProgram, firmwareVersion ? `v${firmwareVersion}` : "")}
     ${fact(deviceTime, time?.stamp ? doorTimeText(time.stamp) : "")}
-    ${toggle(controllers.activeGeneralTime, "activeGeneralTime", parameters.activeGeneralTime, { onChange: ActivationTimeZoneSelect })}
+    ${toggle(controllers.activeGeneralTime, "activeGeneralTime", parameters.activeGeneralTime, ActivationTimeZoneSelect)}
     ${field(timezone, zoneSelect(parameters))}
     ${lockTimeField(controllers.openTime, "lockOpenTime")}
     ${lockTimeField(controllers.waitOpenTime, "waitForOpenTime")}
@@ -73,15 +72,12 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
     ${toggle(controllers.isInverseDirection, "isInverseDirection", parameters.isInverseDirection)}
     ${
       subFlags?.hasBlockMode && subFlags.hasExtendedRequest
-        ? toggle(controllers.securMode, "securMode", modes?.securMode, { isOff: !canSwitch })
+        ? toggle(controllers.securMode, "securMode", modes?.securMode)
         : nothing
     }
     ${
       subFlags?.hasBlockMode
-        ? field(
-            controllers.blockMode.title,
-            blockModeSelect("blockMode", modes?.blockMode?.code ?? 0, !canSwitch),
-          )
+        ? field(controllers.blockMode.title, blockModeSelect("blockMode", modes?.blockMode?.code ?? 0))
         : nothing
     }
     ${fact(converter, converterText(parameters))}
@@ -105,7 +101,11 @@ export const settingsForm = new Form(find(".j-controller-settings"), {
 });
 
 /** What "Save" sends. What isn't on offer for this controller, or can't be told to it now, stays as it is. */
-export function settingsOf(typed: Typed<typeof settingsForm>, parameters: ControllerParameters) {
+export function settingsOf(
+  typed: Typed<typeof settingsForm>,
+  parameters: ControllerParameters,
+  triedModes: object = {},
+) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   const lockTimeParams = { lockOpenTime, waitForOpenTime, waitForLoseTime };
   return {
@@ -113,17 +113,26 @@ export function settingsOf(typed: Typed<typeof settingsForm>, parameters: Contro
     // The zones may not have come yet.
     utcTimeZoneId: rest.utcTimeZoneId || parameters.utcTimeZoneId,
     lockTimeParams: lockOpenTime === undefined ? undefined : lockTimeParams,
-    modes: switchedModes({ securMode, blockMode }, parameters),
+    modes: switchedModes({ securMode, blockMode }, parameters, triedModes),
   };
 }
 
-/** Those that are switched here. A colleague may have switched the others since the card was opened. */
-function switchedModes(typed: { securMode?: boolean; blockMode?: string }, { modes }: ControllerParameters) {
+/**
+ * Those that are switched here. One that was tried before can have reached the door although the answer was lost. A colleague
+ * may have switched the others since the card was opened.
+ */
+function switchedModes(
+  typed: { securMode?: boolean; blockMode?: string },
+  { modes }: ControllerParameters,
+  tried: object,
+) {
   const shown: Record<string, unknown> = {
     securMode: Number(modes?.securMode) > 0,
     blockMode: String(modes?.blockMode?.code ?? 0),
   };
-  const switched = Object.entries(typed).filter(([name, mode]) => mode !== undefined && mode !== shown[name]);
+  const switched = Object.entries(typed).filter(
+    ([name, mode]) => mode !== undefined && (mode !== shown[name] || name in tried),
+  );
   return switched.length > 0 ? Object.fromEntries(switched) : undefined;
 }
 
@@ -151,12 +160,7 @@ function field(label: string, control: unknown) {
   return html`<label class="setting"><span class="form-label">${label}</span><div>${control}</div></label>`;
 }
 
-interface Switch {
-  isOff?: boolean;
-  onChange?: (event: Event) => void;
-}
-
-function toggle(label: string, name: string, isOn: unknown, { isOff = false, onChange }: Switch = {}) {
+function toggle(label: string, name: string, isOn: unknown, onChange?: (event: Event) => void) {
   return field(
     label,
     html`<span class="form-switch">
@@ -166,7 +170,6 @@ function toggle(label: string, name: string, isOn: unknown, { isOff = false, onC
         role="switch"
         name=${name}
         .checked=${Number(isOn) > 0}
-        ?disabled=${isOff}
         @change=${onChange ?? nothing}
       />
     </span>`,
