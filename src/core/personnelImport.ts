@@ -98,10 +98,12 @@ class PersonnelImport {
    * refused as their own namesakes next time.
    */
   private async create(record: WorkerRecord): Promise<Refusal | undefined> {
-    const { identifiers, department, ...person } = record;
+    const { identifiers, department: sent, ...person } = record;
+    const department = typeof sent === "object" ? sent : { name: String(sent ?? "").trim() };
     // A department that can't be made keeps nobody out.
     const membership =
       department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
+    if (sent && membership === undefined) this.report.tell("columnsLeftOut", "department");
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
     const { Employee, Identifier, connection } = this.models;
     const cards = { new: [identifiers ?? []].flat() };

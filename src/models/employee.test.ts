@@ -275,6 +275,15 @@ onBothEngines((database) => {
     });
   });
 
+  test("short lists have the numbers of employees who share a name, and no others", async () => {
+    const personalNumber = "17";
+    await add("Anna", { personalNumber });
+    const namesakes = [await add("Пётр", { personalNumber }), await add("ПЕТР", { personalNumber })];
+    await add("Пётр", { personalNumber, isGuest: true });
+    const numbered = dataOf(await Employee.readShortData()).filter((person) => person.personalNumber);
+    expect(new Set(numbered.map(({ id }) => id))).toEqual(new Set(namesakes));
+  });
+
   test("the department editor finds people in whatever letter case, and counts them once", async () => {
     const [office = 0, lab = 0] = [await addDepartment("Office"), await addDepartment("Lab")];
     const ids = [

@@ -243,6 +243,22 @@ test("a record brings its department first, and no more than its own", async () 
   ]);
 });
 
+test("a department can be a plain text", async () => {
+  const { id } = await models.Department.table.insert({ name: "Sales", accessTypeSource: "allow" });
+  const anna = { ...allow, fullName: "Anna", shortName: "", department: "Sales" };
+  const carl = "<fullName>Carl</fullName><shortName/><accessTypeSource>allow</accessTypeSource>";
+  await load("workers/json", JSON.stringify([anna]));
+  await load("workers/xml", `<root><worker>${carl}<department> Sales </department></worker></root>`);
+  const memberships = await models.DepartmentsHasEmployee.table.find();
+  expect(memberships.map(({ departmentsId }) => departmentsId)).toEqual([id, id]);
+
+  const { data } = await send(
+    "workers/json",
+    JSON.stringify([{ ...anna, fullName: "Eva", department: ["Sales"] }]),
+  );
+  expect(data).toMatchObject({ imported: 1, columnsLeftOut: ["department"] });
+});
+
 test("a name that is part of another one keeps nobody out", async () => {
   const named = (fullName: string) => ({ ...allow, fullName, shortName: "" });
   const file = JSON.stringify([named("Berg Annabel"), named("Berg Anna")]);

@@ -1,7 +1,6 @@
 import type { ListedZone } from "../../src/routes/mangment/objectsController.ts";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
-import { groupBy } from "../../src/utils/groupBy.ts";
-import { withoutDots } from "../../src/utils/withoutDots.ts";
+import { namesakesAmong } from "../../src/utils/namesakes.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { trunc } from "../runtime/text.ts";
 import { EventsTypesForFilterGlobal } from "./eventTypes.ts";
@@ -12,13 +11,11 @@ import { createTreeArr, createTreeObject } from "./trees.ts";
 
 /** People who share a name have their personnel numbers beside it. */
 export function personChoices(people: readonly Person[], length?: number): Choice[] {
-  const letters = ({ fullName }: Person) => withoutDots(fullName?.trim().toLowerCase() ?? "");
-  const namesakes = groupBy(people, letters);
+  const namesakes = namesakesAmong(people);
   return people.map((person) => {
     const { id, personalNumber, imgDist: picture } = person;
     const name = person.fullName || "-";
-    if (namesakes.get(letters(person))?.length === 1)
-      return { id, text: trunc(name, length), fullText: name, picture };
+    if (!namesakes.has(person)) return { id, text: trunc(name, length), fullText: name, picture };
     const fullText = `${name} (${personalNumber || `#${id}`})`;
     return { id, text: trunc(fullText, length), fullText, sharedName: name, picture };
   });

@@ -4,8 +4,8 @@ import type { NewIdentifier } from "../../models/identifier.ts";
 /** Somebody out of a file. It can hold anything: the tables look at the values. */
 export interface WorkerRecord extends Partial<NewEmployee> {
   identifiers?: CardRecord | CardRecord[];
-  /** It is found by its name, or else made. */
-  department?: NewDepartment;
+  /** It is found by its name, or else made. A text is its name. */
+  department?: NewDepartment | string;
   /** The only card, which the file gives to somebody before. */
   doubledCard?: string;
 }

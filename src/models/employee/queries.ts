@@ -1,4 +1,5 @@
 import { Op, Sequelize } from "sequelize";
+import { namesakesAmong } from "../../utils/namesakes.ts";
 import { attempt, type BasicResponse, failure, isOk, ok } from "../../utils/response.ts";
 import { allowedConditions, type RequestedCondition } from "../database/conditions.ts";
 import { ExchangeableModel, errorFromModel, type Maybe, wrongIncomingData } from "../database/model.ts";
@@ -285,11 +286,16 @@ export abstract class EmployeeQueries extends ExchangeableModel<Columns> {
     return ok("Code found in employees list.", employee.data);
   }
 
+  /** Everybody may read it. Numbers only tell employees of one name apart; a guest's is that of a document. */
   private shortList(condition: () => Promise<Where<Columns>>): Promise<BasicResponse<ShortRecord[]>> {
     return attempt(async () => {
       const columns = ["id", "fullName", "personalNumber", "state", "imgDist", "isGuest"] as const;
       const employees = await this.table.find({ columns, where: await condition(), order: byName });
-      return employees.length > 0 ? ok("Get employees list done successfully.", employees) : noList();
+      const namesakes = namesakesAmong(employees);
+      const list = employees.map((employee) =>
+        namesakes.has(employee) && !employee.isGuest ? employee : { ...employee, personalNumber: null },
+      );
+      return list.length > 0 ? ok("Get employees list done successfully.", list) : noList();
     }, reduceModelResponse);
   }
 
