@@ -34,9 +34,9 @@ beforeAll(async () => {
     const [, fullName = person, personalNumber = ""] = /^(Петров .*) (\d+)$/.exec(person) ?? [];
     await send(page, "POST", "/worker", newPerson(fullName, { shortName: personalNumber, personalNumber }));
   }
-  type Person = { id: number; fullName: string; personalNumber: string };
+  type Person = { id: number; fullName: string; personalNumber: string | null };
   for (const person of await send<Person[]>(page, "GET", "/employees/all/short"))
-    names.set(person.id, `${person.fullName} ${person.personalNumber}`.trim());
+    names.set(person.id, `${person.fullName} ${person.personalNumber ?? ""}`.trim());
   await page.context().close();
   return () => pages.stop();
 }, 120_000);
@@ -181,6 +181,14 @@ test("whoever types faster than the people come is waited for", async () => {
   expect(request.postDataJSON()).toMatchObject({ employeeId: String(idOf("Иванов Иван")) });
 });
 
+test("Enter in the untouched field leaves the card to its owner", async () => {
+  await open();
+  await type("");
+  for (const _ of ["the list", "the dialog"]) await page.keyboard.press("Enter");
+  await page.locator("dialog[open]").waitFor({ state: "detached" });
+  expect(await holder()).toBe("Смирнов Александр Иванович");
+});
+
 test.each(["offered", "still to come"])(
   "a guest card is lent to whoever was typed, with the list %s",
   async (state) => {
@@ -229,4 +237,16 @@ test("a report is about those who were typed, or isn't made", async () => {
   await button("Report").click();
   await page.getByText("Choose one from the list").waitFor();
   expect(reports).toHaveLength(1);
+});
+
+test.each([
+  ["Movements", "report-events", "Timesheet"],
+  ["Timesheet", "report-employees", "Traffic"],
+])("what was typed for %s into %s doesn't hold back %s", async (kind, field, other) => {
+  page = await pages.open("/reports.html", { login: root });
+  await page.getByText(kind, { exact: true }).first().click();
+  await page.locator(`#${field}-ts-control`).click();
+  await page.keyboard.type("nothing such");
+  await page.getByText(other, { exact: true }).first().click();
+  await Promise.all([page.waitForRequest(/reports\/(timesheet|traffic)/), button("Report").click()]);
 });

@@ -100,6 +100,17 @@ test("the filter is sent, kept and cleared, and with it what was typed", async (
   expect(await row("Main gate").count()).toBe(0);
 });
 
+test("a closed filter opens where it holds the figures back", async () => {
+  page = await pages.open(PASSAGES, { login: root });
+  await unfold();
+  await page.locator("#employees-ts-control").click();
+  await page.keyboard.type("nobody");
+  await unfold();
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByText("Choose one from the list").waitFor();
+  expect(await page.locator("#employees-ts-control:focus").inputValue()).toBe("nobody");
+});
+
 test("a failure in real time leaves the figures, and shows that they are old", async () => {
   let isBroken = false;
   const report = () => (isBroken ? { code: 500 } : counted(hall));

@@ -65,8 +65,25 @@ describe("a picker", () => {
     expect(await chosen(0)).toEqual(["All"]);
   });
 
+  test("takes with Enter only what was typed, or reached with the arrows", async () => {
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+      return (await chosen(0)).map((name) => name.replace("Person ", ""));
+    };
+    await page.locator("#persons-ts-control").click();
+    expect(await press("Enter")).toEqual(["All"]);
+    await page.keyboard.type("00042");
+    expect(await press("Enter", "Enter")).toEqual(["00042"]);
+    await page.locator("#persons-ts-control").click();
+    await page.getByRole("option", { name: "Person 00003" }).click();
+    await page.getByRole("option", { name: "Person 00001" }).hover();
+    expect(await press("ArrowDown", "Enter", "Enter")).toEqual(["00042", "00003", "00004"]);
+    // The second one has closed the list.
+    expect(await press("ArrowDown", "Enter")).toEqual(["00042", "00003", "00004", "00005"]);
+  });
+
   test("stays open at a second click, and takes what is typed next", async () => {
-    for (let clicks = 0; clicks < 2; clicks++) await page.locator(".ts-control").first().click();
+    for (const place of [".ts-control", ".ts-control", ".item"]) await page.locator(place).first().click();
     await page.keyboard.type("00042");
     await page.keyboard.press("Enter");
     expect(await chosen(0)).toEqual(["Person 00042"]);

@@ -48,7 +48,7 @@ export class Form<R extends Readers> {
   read(): Values<R> | undefined {
     const taken = Object.entries(this.readers).flatMap(([name, read]) => {
       const field = this.box.querySelector<Field>(`[name="${name}"]`);
-      return field && !field.disabled ? [[field, read(field.value, field)] as const] : [];
+      return field?.matches(":enabled") ? [[field, read(field.value, field)] as const] : [];
     });
     for (const [field, value] of taken)
       if (value instanceof Refusal) markField(field, value.reason);

@@ -45,7 +45,7 @@ export class Picker {
   ) {
     this.all = all;
     let typed = "";
-    const select = new TomSelect(field, {
+    const select: TomSelect = new TomSelect(field, {
       plugins: isSingle ? [] : ["remove_button"],
       options: [...options],
       items: all === undefined ? [] : [all],
@@ -77,21 +77,22 @@ export class Picker {
           return draw("no-results", this.#coming ? sLoadingRecords : sZeroRecords);
         },
       },
-      // Enter right after the field was reached leaves the choice as it is.
-      onDropdownOpen(this: TomSelect) {
-        if (isSingle && !this.inputValue()) this.setActiveOption(this.getOption(String(this.getValue())));
-      },
+      onDropdownOpen: () => this.#suggest(),
       onDropdownClose: () => clearMarks(field),
       onType: () => clearMarks(field),
       onBlur: () => this.#settle(typed),
       onChange: () => {
         SelectizeDefaultVal(this);
         onChange?.(this.value);
+        // The library has marked the next one, and a second Enter would take it.
+        this.#suggest();
       },
     });
     this.#select = select;
-    // At a second click the library would close the list, and what is typed next would be lost.
-    select.hook("instead", "onClick", () => {
+    // The library would close the list at a second click, and mark what is chosen: what is typed next would be lost.
+    select.hook("instead", "onClick", () => {});
+    select.hook("instead", "onItemSelect", () => false);
+    select.control.addEventListener("click", () => {
       select.clearActiveItems();
       select.focus();
     });
@@ -101,8 +102,6 @@ export class Picker {
       select.control_input.focus();
       if (isFocused && !isOpen) select.onFocus();
     });
-    // The library leaves a click on a text to the browser, and keeps it from there.
-    select.control_input.addEventListener("click", () => select.focus());
     // The library empties the field before it tells that it was left.
     select.hook("before", "onBlur", () => {
       typed = select.inputValue();
@@ -110,16 +109,21 @@ export class Picker {
     // The library draws a list again now and then. What the arrows have reached stays.
     let isMarked = false;
     select.hook("before", "refreshOptions", () => {
-      isMarked = select.activeOption !== null && select.inputValue() === select.lastQuery;
+      isMarked = select.isOpen && select.activeOption !== null && select.inputValue() === select.lastQuery;
     });
     select.hook("after", "refreshOptions", () => {
       if (!isMarked) this.#suggest();
-      // Enter takes nobody because the list has come to lie under the pointer.
-      select.ignoreHover = true;
+    });
+    // Enter takes nobody because the pointer lies on the list.
+    select.hook("instead", "onOptionHover", () => {});
+    // Where there is nothing to take, Enter closes the list, and the next one sends the form.
+    select.hook("before", "onKeyDown", (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || !select.isOpen || select.activeOption || select.inputValue()) return;
+      event.preventDefault();
+      select.close();
     });
     select.hook("after", "onKeyDown", ({ key }: KeyboardEvent) => {
-      const [first = null] = this.#offered;
-      if (key === "ArrowDown" && !select.activeOption) select.setActiveOption(first);
+      if (key === "ArrowDown" && !select.activeOption) select.setActiveOption(this.#next);
     });
     // The field that stands in front of it has its name, and gets its focus.
     field.ariaHidden = "true";
@@ -181,15 +185,29 @@ export class Picker {
 
   /**
    * Enter takes the first of those that are offered for a text. Of several with the very name that was typed, only the user
-   * can choose one.
+   * can choose one. Without a text it leaves the choice as it is.
    */
   #suggest(): void {
     const typed = this.#select.inputValue();
-    if (!typed) return;
+    const offered = this.#offered;
+    if (!typed) {
+      const chosen = offered.find(({ dataset }) => dataset.value === this.value[0]);
+      this.#select.setActiveOption(chosen ?? null);
+      return;
+    }
     // Whole names come first.
-    const [first = null, second] = this.#offered;
+    const [first = null, second] = offered;
     const next = this.#select.options[second?.dataset.value ?? ""] as Choice | undefined;
     this.#select.setActiveOption(next && isNamed(next, typed) ? null : first);
+  }
+
+  /** Where the arrows begin: behind the last choice, or with the first of those that are offered for a text. */
+  get #next(): HTMLElement | null {
+    const { options } = this.#select;
+    const offered = this.#offered;
+    const last = this.isUnclear ? undefined : options[this.value.at(-1) ?? ""];
+    const next = offered.find(({ dataset }) => options[dataset.value ?? ""]?.$order > last?.$order);
+    return next ?? offered[0] ?? null;
   }
 
   get #offered(): HTMLElement[] {

@@ -2,6 +2,7 @@ import "./watchFilter.css";
 import { render } from "lit-html";
 import type { Person } from "../../src/routes/mangment/workersController.ts";
 import { whileBusy } from "../runtime/busy.ts";
+import { toggleCard } from "../runtime/cards.ts";
 import { readCookie, writeCookie } from "../runtime/cookies.ts";
 import { find, onClick } from "../runtime/dom.ts";
 import { clearMarks, Form } from "../runtime/forms.ts";
@@ -99,12 +100,15 @@ export class WatchFilter {
     await this.options.list(doorTimeOf(from), to && doorTimeOf(to));
   };
 
-  /** Nothing when a field can't be taken. */
+  /** Nothing when a field can't be taken. A closed filter opens to show it. */
   #readDates() {
     const dates = this.#dates.read();
     if (!dates && !(this.#field("from-date").value && this.#field("to-date").value))
       ShowMessage("error", "EMPTY_INPUT");
-    return dates;
+    if (dates || !this.box.matches(".card-collapsed")) return dates;
+    toggleCard(find('[data-toggle="card-collapse"]', this.box));
+    // Only now can the field take the focus.
+    return this.#dates.read();
   }
 
   /** Until everybody is on offer, nobody can be chosen. */

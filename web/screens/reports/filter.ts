@@ -27,7 +27,7 @@ export function getParamsFromGeneralFilter(): ReportParameters | undefined {
   const fields = form.read();
   if (!fields) {
     if (!form.field("from-date").value || !form.field("to-date").value) ShowMessage("error", "EMPTY_INPUT");
-    if (box.querySelector(".j-param-filter [aria-invalid=true]")) {
+    if (box.querySelector(".j-param-filter [aria-invalid=true]:enabled")) {
       openFilter(true);
       // Only now can the field take the focus.
       form.read();

@@ -28,4 +28,7 @@ export function showOrHideDate(): void {
   show(".j-timesheet-param-filter, .j-charts-menu, .j-report-kinds", type === "timesheet");
   show(".j-movement-param-filter", type === "movements");
   openFilter(type !== "traffic");
+  // What was typed for another kind of report has no part in this one.
+  for (const fields of document.querySelectorAll<HTMLFieldSetElement>(".j-report-filter-box fieldset"))
+    fields.disabled = Boolean(fields.hidden);
 }
