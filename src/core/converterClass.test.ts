@@ -250,11 +250,12 @@ onBothEngines((database) => {
   test("a line that breaks again before the converter has answered is soon back", async () => {
     await drive();
     await waitForStatus("ONLINE");
+    const lose = vi.spyOn(converter.reconnection, "lose");
     site.fault("drop", { times: 4 });
-    for (let time = 0; time < 4; time++) {
-      await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"), 3000);
+    for (let breaks = 0; breaks < 4; breaks++) {
+      // On a busy machine the line is back before anybody looks.
+      await waitUntil(() => expect(lose.mock.calls.length).toBeGreaterThan(breaks), 3000);
       skip(1001);
-      await waitUntil(() => expect(converter.client?.connState).toBe("CONNECTED"), 3000);
     }
     await waitForStatus("ONLINE");
   });

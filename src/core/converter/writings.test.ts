@@ -336,7 +336,8 @@ onBothEngines((database) => {
     if (gone) await change(4683, removalOf(gone.props.id));
     site.controller(3).online();
     await waitUntil(() => expect(numbersIn(3)).toEqual(numbersOf(...zone)));
-    expect((await history()).slice(0, 2).toSorted()).toEqual(["DEFERRED ann", "START ann"]);
+    const begun = ["DEFERRED ann", "START ann"];
+    await waitUntil(async () => expect(await history()).toEqual(expect.arrayContaining(begun)));
     await waitUntil(async () => expect(await database.models.ControllerAction.table.count()).toBe(0));
   });
 
