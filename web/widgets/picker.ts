@@ -45,7 +45,7 @@ export class Picker {
   ) {
     this.all = all;
     let typed = "";
-    const select: TomSelect = new TomSelect(field, {
+    const select = new TomSelect(field, {
       plugins: isSingle ? [] : ["remove_button"],
       options: [...options],
       items: all === undefined ? [] : [all],

@@ -1,7 +1,7 @@
 import { isOk } from "../../utils/response.ts";
 import { CARDS_BASE_ADDRESS, type CardLayout, cardLayoutOf } from "../cardLayout.ts";
 import { namesCard } from "../eventTypes.ts";
-import { toHexString } from "../helpers.ts";
+import { instantAt, toHexString } from "../helpers.ts";
 import { type ControllerEvent, EventSource, EventType } from "../vantel_event_info.ts";
 import { insist } from "./banks.ts";
 import { isEmptyCardCell } from "./cardCells.ts";
@@ -233,8 +233,9 @@ function instantOf({ journal, props }: Controller, doorTime: number): number {
   const now = Date.now();
   const unread = journal.isLate ? Number.POSITIVE_INFINITY : performance.now() - journal.completeAt;
   if (unread <= ROUNDING_MS) return now;
-  const instant = [journal.clockLead, props.utcTimeZone.GMTOffset]
-    .map((lead = Number.NaN) => doorTime - lead)
-    .find((one) => one >= now - unread - ROUNDING_MS && one <= now + ROUNDING_MS);
-  return Math.min(instant ?? now, now);
+  const fits = (lead = Number.NaN) => {
+    const age = now + lead - doorTime;
+    return age >= -ROUNDING_MS && age <= unread + ROUNDING_MS;
+  };
+  return instantAt(doorTime, [journal.clockLead, props.utcTimeZone.GMTOffset].find(fits), now);
 }
