@@ -89,6 +89,14 @@ describe("a picker", () => {
     expect(await chosen(0)).toEqual(["Person 00042"]);
   });
 
+  test("takes one, or lets go of one, at a double click", async () => {
+    await page.locator("#persons-ts-control").click();
+    for (const name of ["Person 00003", "Person 00005"]) await page.getByRole("option", { name }).dblclick();
+    expect(await chosen(0)).toEqual(["Person 00003", "Person 00005"]);
+    await page.locator(".remove").first().dblclick();
+    expect(await chosen(0)).toEqual(["Person 00005"]);
+  });
+
   test("draws few options, and fetches only the photos in view", async () => {
     const photos: string[] = [];
     page.on("request", (request) => {
@@ -98,6 +106,17 @@ describe("a picker", () => {
     await expect.poll(() => photos.length).toBeGreaterThan(3);
     await expect.poll(() => page.locator(".ts-dropdown").first().locator(".option").count()).toBe(50);
     expect(photos.length).toBeLessThan(25);
+  });
+
+  test("says at the end of the options that there are more, in a line that can't be chosen", async () => {
+    await page.locator("#persons-ts-control").click();
+    await page.getByText("There are more").click();
+    expect(await chosen(0)).toEqual(["All"]);
+    for (let row = 0; row < 60; row++) await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    expect(await chosen(0)).toEqual(["Person 00050"]);
+    await page.keyboard.type("0004");
+    expect(await page.getByText("There are more").count()).toBe(0);
   });
 
   test("of a tree offers nothing below a chosen record", async () => {

@@ -1,16 +1,21 @@
 /*
  * Clicks and keys that nobody means, or that would be lost. No other listener of the page hears of them:
  * - those on a button that is busy or off;
- * - the second click of a double click, where it would delete or send once more, or hit what the first has brought there;
+ * - the second click of a double click, where it would delete, send or open once more, or hit what the first has
+ *   brought there;
+ * - what Enter does again while it is held down, but for new lines;
  * - those that change a form while it is being saved, for it closes afterwards.
  */
 
 const UNAVAILABLE = '[aria-disabled="true"]';
 
-/** After the first click the next thing to delete, or the next step, may be behind the same button. */
-const ONCE = "[data-deletes], [type=submit]";
+/** After the first click the next thing to delete, or the next step, may be behind the same button; a door is open. */
+const ONCE = "[data-deletes], [type=submit], .j-btn-door";
 
 const SAVED_FORM = ":is(form, [data-editor]):has([data-saves].btn-loading)";
+
+/** Also the options of a picker, and the crosses of what is chosen in it. */
+const CONTROLS = "a, button, input, select, textarea, summary, [role=option], [role=button]";
 
 /** What the last single click, or the first of a double click, was on. */
 let first: Element | null = null;
@@ -22,7 +27,7 @@ export function startInputGuard(): void {
 }
 
 function dropStray(event: Event): void {
-  if (!changesSavedForm(event) && !isStrayClick(event)) return;
+  if (!changesSavedForm(event) && !isStrayClick(event) && !isHeldEnter(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
@@ -40,6 +45,11 @@ function isStrayClick(event: Event): boolean {
   return event.detail > 1 && (element.closest(ONCE) !== null || controlAt(event) !== first);
 }
 
+function isHeldEnter(event: Event): boolean {
+  const isHeld = event instanceof KeyboardEvent && event.repeat && event.key === "Enter";
+  return isHeld && !(event.target instanceof HTMLTextAreaElement);
+}
+
 /** A second click that hits something new doesn't take the focus there either. */
 function followPointer(event: MouseEvent): void {
   if (event.detail < 2) first = controlAt(event);
@@ -49,5 +59,5 @@ function followPointer(event: MouseEvent): void {
 /** A click on a label is one on its field, too. */
 export function controlAt({ target }: MouseEvent): Element | null {
   const element = target as Element;
-  return element.closest("label") ?? element.closest("a, button, input, select, textarea, summary");
+  return element.closest("label") ?? element.closest(CONTROLS);
 }

@@ -112,6 +112,8 @@ export class Picker {
       isMarked = select.isOpen && select.activeOption !== null && select.inputValue() === select.lastQuery;
     });
     select.hook("after", "refreshOptions", () => {
+      if ((select.currentResults?.items.length ?? 0) > MOST_SHOWN)
+        select.dropdown_content.append(draw("no-results", LANG_FILE.field.more));
       if (!isMarked) this.#suggest();
     });
     // Enter takes nobody because the pointer lies on the list.
