@@ -43,11 +43,13 @@ test.each([
   ["PUT", "/controller/9/state/1", 404, "CONTROLLER_GET_ERROR_NOT_FOUND"],
   ["PUT", "/controller/1/state/2", 500, "CONTROLLER_SWITCH_STATE_ERROR"],
   ["PUT", "/controller/1/params", 500, "CONTROLLER_ERROR_INVALID_DATA"],
+  ["PUT", "/controller/1/params", 500, "CONTROLLER_ERROR_INVALID_DATA", { name: "N".repeat(256) }],
+  ["PUT", "/controller/1/params", 500, "CONTROLLER_ERROR_INVALID_DATA", { desc: "D".repeat(256) }],
   ["PUT", "/controller/1/mode", 500, "CONTROLLER_SWITCH_MODE_ERROR"],
   ["PUT", "/controller/1/replace", 500, "CONTROLLER_REPLACE_ERROR_INVALID_DATA"],
   ["GET", "/controller/1/modeZones", 500, "GET_MODE_TIME_ZONES_ERROR"],
-])("%s %s answers %i %s", async (method, path, status, messageCode) => {
-  expect(await api.send(method, path)).toMatchObject({ status, messageCode });
+])("%s %s answers %i %s", async (method, path, status, messageCode, body?: object) => {
+  expect(await api.send(method, path, body)).toMatchObject({ status, messageCode });
   expect(api.journal.at(-1)).toMatchObject({ user: "root", messageKey: messageCode });
 });
 

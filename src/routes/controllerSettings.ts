@@ -20,12 +20,13 @@ import {
   type Field,
   flag,
   listOf,
-  maybeText,
+  maybeShort,
   optional,
   orElse,
   orNull,
   part,
   recordOf,
+  short,
   stamp,
   text,
   whole,
@@ -62,8 +63,8 @@ const modePeriods = listOf(
 );
 
 const settings = {
-  name: optional(text),
-  desc: maybeText,
+  name: optional(short(text)),
+  desc: maybeShort,
   utcTimeZoneId: optional(whole),
   isInverseDirection: optional(flag),
   activeGeneralTime: optional(flag),

@@ -5,7 +5,7 @@ import { models } from "../models/index.ts";
 import { builtIn, type UserInfo, type UserRecord } from "../models/user.ts";
 import type { UploadedPicture } from "../utils/fileSystem.ts";
 import { type BasicResponse, isOk, mapped } from "../utils/response.ts";
-import { maybeText, optional, orNull, part, picture, recordOf, short, stamp, text } from "./frame/fields.ts";
+import { maybeShort, maybeText, optional, part, picture, recordOf, stamp, text } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { bare, pageAnswer } from "./frame/list.ts";
 import { complete, idOf, tableRequest } from "./frame/read.ts";
@@ -15,8 +15,6 @@ import { createRouter } from "./frame/router.ts";
 const SYSTEM_USER = "SYSTEM_USER";
 
 const pictures = new Pictures("user-avatar");
-
-const maybeShort = optional(orNull(short(text)));
 
 const accountFields = { fullName: maybeShort, shortName: maybeShort, email: maybeShort, lang: maybeShort };
 

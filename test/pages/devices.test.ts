@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Request } from "playwright-core";
 import { afterEach, beforeAll, describe, expect, test } from "vitest";
 import { answer, controllerRecord, converterRecord, tableOf } from "../support/deviceRecords.ts";
 import { Pages, root } from "../support/pages.ts";
@@ -232,6 +232,26 @@ describe("a list", () => {
     expect(await button("Refresh").isVisible()).toBe(true);
   });
 
+  test("opens a door once at a double click, or while Enter is held down, however quick the answer is", async () => {
+    const path = "/converter/1/controller/1/door";
+    await open({ "GET /controllers": tableOf([controllerRecord(1)]), [`POST ${path}`]: answer(null, "1") });
+    await showControllers();
+    const opening = listen("POST", path);
+    await row("Door 1").getByRole("button", { name: "Open the door for exit" }).click();
+    await toast("The doors are open");
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await page.waitForResponse(/\/controllers\?/);
+    expect(opening.times).toBe(1);
+
+    const door = row("Door 1").locator(":focus");
+    for (let press = 0; press < 5; press++) {
+      await page.keyboard.down("Enter");
+      await expect.poll(() => door.getAttribute("aria-disabled")).toBe(null);
+    }
+    expect(opening.times).toBe(2);
+  });
+
   test("moves nothing under the pointer while it sorts itself anew", async () => {
     const doors = [1, 2, 3, 4].map((id) => controllerRecord(id));
     const offline = { ...controllerRecord(1), status: "OFFLINE" };
@@ -375,6 +395,28 @@ describe("the card of a controller", () => {
     }
   });
 
+  test("shows the modes that the door has now, but for one that is chosen, and saves only that", async () => {
+    let list = replies["GET /controllers"];
+    await open({ ...replies, "GET /controllers": () => list, "PUT /controller/1/params": answer({}) });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    const mode = page.locator("[name=blockMode]");
+    const tell = async (code: number, securMode: boolean) => {
+      list = tableOf([controllerRecord(1, { modes: { blockMode: { code }, securMode } })]);
+      await page.clock.runFor(3000);
+      await expect.poll(() => page.getByLabel("Security mode").isChecked()).toBe(securMode);
+    };
+    await tell(1, true);
+    expect(await mode.inputValue()).toBe("1");
+    await mode.selectOption("0");
+    await tell(2, false);
+    expect(await mode.inputValue()).toBe("0");
+    const saving = listen("PUT", "/controller/1/params");
+    await page.locator(".j-save-settings").click();
+    await expect.poll(() => saving.body).toHaveProperty("modes", { blockMode: "0" });
+  });
+
   test("tells what is so now, and leaves alone what is typed", async () => {
     let list = replies["GET /controllers"];
     await open({ ...replies, "GET /controllers": () => list });
@@ -386,6 +428,24 @@ describe("the card of a controller", () => {
     await page.clock.runFor(3000);
     await page.getByText("512 / 77").waitFor();
     expect(await textbox("Description").inputValue()).toBe("Back door");
+  });
+
+  test("follows its controller, also on another page of the list", async () => {
+    const lost = controllerRecord(1, { status: "OFFLINE" });
+    let shown = [controllerRecord(1), controllerRecord(2)];
+    const list = (request: Request) => {
+      const { searchParams } = new URL(request.url());
+      return tableOf(searchParams.get("search[value]") === lost.serial ? [lost] : shown);
+    };
+    await open({ ...replies, "GET /controllers": list });
+    await showControllers();
+    await page.clock.install();
+    await openCard("Door 1");
+    const head = page.locator(".j-controller-info");
+    await head.getByText("ONLINE").waitFor();
+    shown = [controllerRecord(2)];
+    await page.clock.runFor(3000);
+    await head.getByText("NO CONNECTION").waitFor();
   });
 
   test("asks again for the lock times without a message for each time", async () => {

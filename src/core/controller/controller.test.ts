@@ -7,7 +7,7 @@ import { isOk } from "../../utils/response.ts";
 import { AccessGateWayClass } from "../accessGatewayClass.ts";
 import { assaignSystemSettings } from "../global.ts";
 import { Controller } from "./controller.ts";
-import { getLockParams, setDoorState, setLockParams, setMode, switchModes } from "./door.ts";
+import { getLockParams, hasLockTimes, setDoorState, setLockParams, setMode, switchModes } from "./door.ts";
 import { log } from "./log.ts";
 import { getModeTimeZones, syncModeTimeZones, updateModeTimeZones } from "./modeZones.ts";
 import { parseControllerInfo, pushBasicInfo } from "./passport.ts";
@@ -219,6 +219,19 @@ onBothEngines((database) => {
       );
       expect(controller.lastLockParams).toMatchObject(seconds);
       expect(site.controller(2).status.lockTimes).toEqual([3, 0.5, 10]);
+    });
+
+    test("has no lock times for sure after a lost answer until it tells them", async () => {
+      const times = { lockOpenTime: 3, waitForOpenTime: 5, waitForLoseTime: 5 };
+      const longer = { ...times, lockOpenTime: 20 };
+      const known = () => [times, longer].map((each) => hasLockTimes(controller, each));
+      await setLockParams(controller, bus, times);
+      expect(known()).toEqual([true, false]);
+      site.fault("broken");
+      await setLockParams(controller, bus, longer);
+      expect(known()).toEqual([false, false]);
+      await getLockParams(controller, bus);
+      expect(known()).toEqual([false, true]);
     });
 
     test("is sent the modes that differ from what it has told, and answers with the first failure", async () => {

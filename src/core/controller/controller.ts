@@ -84,6 +84,8 @@ export class Controller {
   lastLockParams?: KeptLockTimes;
   /** They are those of the door, and the device that has come to it doesn't have them yet. */
   owesLockTimes = false;
+  /** A command to set them has failed, and can have reached the door all the same. It hasn't told them since. */
+  areLockTimesUnsure = false;
   /** A command to switch them has failed, and can have reached the door all the same. It hasn't told them since. */
   areModesUnsure = false;
   /** Of the mode zones written since the controller came online. */
@@ -294,10 +296,11 @@ export class Controller {
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
-  /** As they are stored. */
+  /** As they are stored. What the last process has sent since, or the device that has come to the door, nobody knows. */
   takeLockTimes({ isOwed, ...times }: StoredLockTimes): void {
     this.lastLockParams = times;
     this.owesLockTimes = isOwed;
+    this.areLockTimesUnsure = true;
   }
 
   /** Switches the controller on or off for the operator. */

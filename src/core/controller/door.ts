@@ -46,13 +46,14 @@ export async function setLockParams(
       waitForOpenTime: Number(waitForOpenTime),
       waitForLoseTime: Number(waitForLoseTime),
     });
+  else controller.areLockTimesUnsure = true;
   log.report("LOCK_PARAMS_SET", "LOCK_PRMS_SET_STATUS", ` STATUS: [${result.status}] S/N: [${serial}]`);
   return result;
 }
 
 /** Whether the door has these already, as far as it has told. */
-export function hasLockTimes({ lastLockParams, owesLockTimes }: Controller, times: LockTimes): boolean {
-  return !owesLockTimes && isDeepStrictEqual({ ...lastLockParams, ...times }, lastLockParams);
+export function hasLockTimes({ areLockTimesUnsure, lastLockParams }: Controller, times: LockTimes): boolean {
+  return !areLockTimesUnsure && isDeepStrictEqual({ ...lastLockParams, ...times }, lastLockParams);
 }
 
 /** The line doesn't wait for the database. */
@@ -61,6 +62,7 @@ function keepLockTimes(controller: Controller, read: LockTimes): void {
   const times = { ...read, readAt: Date.now() };
   controller.lastLockParams = times;
   controller.owesLockTimes = false;
+  controller.areLockTimesUnsure = false;
   if (!props.inSystem) return;
   const store = async () =>
     unwrap(await services.models.LockTime.keep(props.id, { ...times, isOwed: false }));

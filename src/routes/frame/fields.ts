@@ -140,6 +140,9 @@ export function orElse<Value>(field: Field<Value>, otherwise: Value): Field<Valu
 /** A text that may be missing, or null. */
 export const maybeText = optional(orNull(text));
 
+/** The same for a column of names. */
+export const maybeShort = optional(orNull(short(text)));
+
 const uploaded = part({ type: maybeText, raw: text });
 
 /** A picture that was chosen for somebody, if one was. */

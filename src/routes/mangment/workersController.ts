@@ -17,11 +17,11 @@ import {
   ids,
   listOf,
   Misfit,
+  maybeShort,
   maybeText,
   oneOf,
   optional,
   orElse,
-  orNull,
   part,
   picture,
   recordOf,
@@ -149,7 +149,7 @@ const lending = { identifier: idOf, validFrom: given, validTo: given, isActiveIn
 
 const newGuest = {
   fullName: short(filled),
-  documentNumber: optional(orNull(short(text))),
+  documentNumber: maybeShort,
   idDepartment: whole,
 };
 

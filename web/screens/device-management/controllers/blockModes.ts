@@ -11,6 +11,6 @@ const modes = [
 
 export function blockModeSelect(name: string, chosen = 0) {
   const option = ([code, text]: (typeof modes)[number]) =>
-    html`<option value=${code} ?selected=${code === chosen}>${LANG_FILE.controllers.blockMode[text]}</option>`;
+    html`<option value=${code} .selected=${code === chosen}>${LANG_FILE.controllers.blockMode[text]}</option>`;
   return html`<select class="form-select" name=${name}>${modes.map(option)}</select>`;
 }

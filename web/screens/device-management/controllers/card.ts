@@ -4,8 +4,9 @@ import type { ControllerParameters } from "../../../../src/routes/controllerSett
 import { whileBusy } from "../../../runtime/busy.ts";
 import { runCommand } from "../../../runtime/command.ts";
 import { find } from "../../../runtime/dom.ts";
-import type { Typed } from "../../../runtime/forms.ts";
+import type { Field, Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
+import { LatestAnswer } from "../../../runtime/latest.ts";
 import { QueryAjax } from "../../../runtime/requests.ts";
 import {
   ClearControllerMemory,
@@ -46,8 +47,8 @@ interface Card {
   /** What the list says of the controller now. */
   now: ControllerRecord;
   isReadingLockTimes?: boolean;
-  /** Those that the last save has sent. */
-  triedModes?: object;
+  /** The names of the fields that somebody has changed. */
+  changed: Set<string>;
   /** Gets the focus back. */
   opener: HTMLElement;
 }
@@ -63,6 +64,9 @@ const box = find(".j-controller-card");
 const head = find(".j-controller-info", box);
 const settings = find(".j-controller-settings", box);
 
+/** What the list, or the server, has said of the controller. */
+const reports = new LatestAnswer();
+
 let card: Card | undefined;
 
 export function startCard(): void {
@@ -70,6 +74,7 @@ export function startCard(): void {
   controllers.onClick("j-btn-info", GetControllerInfo);
   controllers.onDraw = RefreshControllerInfo;
   settingsForm.onSubmit(EditInformationController);
+  settings.addEventListener("change", ({ target }) => card?.changed.add((target as Field).name));
 }
 
 /** Opens the card of a controller. Of several that were asked for only the last one counts. */
@@ -78,7 +83,7 @@ async function GetControllerInfo(controller: ControllerRecord, opener: HTMLEleme
   ClearingModeZonesController();
   const parameters = await whileBusy(opener, () => ask(controller.id));
   if (!parameters || !isOpen()) return;
-  card = { isOpen, controller, parameters, now: parameters, opener };
+  card = { isOpen, controller, parameters, now: parameters, changed: new Set(), opener };
   box.dataset.controllerId = String(controller.id);
   draw();
   showView("card");
@@ -91,15 +96,32 @@ function HideInfoController(): void {
   card?.opener.focus();
 }
 
-/** Shows in the head of the card what the list, which goes on behind it, has just learnt. */
-function RefreshControllerInfo(): void {
-  if (!card?.isOpen()) return;
-  const { id } = card.controller;
-  const now = controllers.rows.find((row) => row.id === id && row.inSystem);
-  if (!now) return;
-  card.now = now;
+/** Shows what the list, which goes on behind the card, has just learnt. */
+async function RefreshControllerInfo(): Promise<void> {
+  const opened = card;
+  if (!opened?.isOpen()) return;
+  const isNews = reports.poll();
+  const { id, serial } = opened.controller;
+  const isSame = (row: ControllerRecord) => row.id === id && row.inSystem;
+  // Its row may have come to another page.
+  const now = controllers.rows.find(isSame) ?? (await search(serial)).find(isSame);
+  if (!now || !isNews() || !opened.isOpen()) return;
+  const { parameters, changed } = opened;
+  // A door switches its modes by itself, too. One that was chosen here stays.
+  const told = Object.entries(now.modes).filter(([name]) => !changed.has(name));
+  const modes = { ...parameters.modes, ...Object.fromEntries(told) };
+  Object.assign(opened, { now, parameters: { ...parameters, modes } });
   draw();
-  if (isReady(now) && !hasFreshLockTimes(card.parameters)) void readLockTimes(card);
+  if (isReady(now) && !hasFreshLockTimes(parameters)) void readLockTimes(opened);
+}
+
+async function search(serial: ControllerRecord["serial"]): Promise<ControllerRecord[]> {
+  const { ok, reply } = await QueryAjax<ControllerRecord[]>({
+    url: `controllers?start=0&length=100&search[value]=${serial}`,
+    method: "GET",
+    isPoll: true,
+  });
+  return (ok && reply.data) || [];
 }
 
 /** The controller was out of reach when the card was opened. All else that the settings show stays. */
@@ -130,8 +152,7 @@ function EditInformationController(typed: Typed<typeof settingsForm>, button: HT
   const opened = card;
   const { controller, parameters, isOpen } = opened;
   const opening = { isOpen, close: HideInfoController };
-  const sent = { ...settingsOf(typed, parameters, opened.triedModes), modeZones: changedModeZones() };
-  opened.triedModes = sent.modes;
+  const sent = { ...settingsOf(typed, parameters, opened.changed), modeZones: changedModeZones() };
   void runCommand<Partial<ControllerParameters>>({
     url: `controller/${controller.id}/params`,
     method: "PUT",

@@ -104,7 +104,7 @@ export const settingsForm = new Form(find(".j-controller-settings"), {
 export function settingsOf(
   typed: Typed<typeof settingsForm>,
   parameters: ControllerParameters,
-  triedModes: object = {},
+  changed: Set<string>,
 ) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
   const lockTimeParams = { lockOpenTime, waitForOpenTime, waitForLoseTime };
@@ -113,27 +113,14 @@ export function settingsOf(
     // The zones may not have come yet.
     utcTimeZoneId: rest.utcTimeZoneId || parameters.utcTimeZoneId,
     lockTimeParams: lockOpenTime === undefined ? undefined : lockTimeParams,
-    modes: switchedModes({ securMode, blockMode }, parameters, triedModes),
+    modes: chosenModes({ securMode, blockMode }, changed),
   };
 }
 
-/**
- * Those that are switched here. One that was tried before can have reached the door although the answer was lost. A colleague
- * may have switched the others since the card was opened.
- */
-function switchedModes(
-  typed: { securMode?: boolean; blockMode?: string },
-  { modes }: ControllerParameters,
-  tried: object,
-) {
-  const shown: Record<string, unknown> = {
-    securMode: Number(modes?.securMode) > 0,
-    blockMode: String(modes?.blockMode?.code ?? 0),
-  };
-  const switched = Object.entries(typed).filter(
-    ([name, mode]) => mode !== undefined && (mode !== shown[name] || name in tried),
-  );
-  return switched.length > 0 ? Object.fromEntries(switched) : undefined;
+/** Those that were chosen here. The server sends a door only what it doesn't have. */
+function chosenModes(modes: { securMode?: boolean; blockMode?: string }, changed: Set<string>) {
+  const chosen = Object.entries(modes).filter(([name]) => changed.has(name));
+  return chosen.length > 0 ? Object.fromEntries(chosen) : undefined;
 }
 
 function fact(label: string, value: unknown) {
