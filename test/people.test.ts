@@ -500,6 +500,21 @@ describe.each(dialects)("%s", (dialect) => {
     expect(await list(`/identifiers/filter/guests?${table("number")}`)).toEqual(nothing);
   });
 
+  test("a blank too many in a name or a search hides nobody", async () => {
+    const id = await addPerson({ fullName: "Moss  Tina" });
+    const found = (text: string) => api.root.get(`/employees/all?${table("fullName", "data", text)}`);
+    expect(await found("%20Moss%20Tina%20")).toMatchObject({ body: { data: [{ id }] } });
+    const again = await ask("POST", "/worker", {
+      ...anna,
+      personalSettings: everywhere,
+      fullName: "Moss  Tina",
+    });
+    expect(again).toMatchObject({ messageCode: "EMPLOYEE_ADD_ERROR" });
+    const change = { ...anna, personalSettings: everywhere, fullName: "Moss   Ida" };
+    await ask("PUT", `/worker/${id}`, change);
+    expect(await found("Moss%20Ida")).toMatchObject({ body: { data: [{ id }] } });
+  });
+
   test("pickers list people by name", async () => {
     const id = await addPerson({ selectedDepartments: [office] });
     const guest = await addPerson({ fullName: "Aaron Guest", isGuest: true });

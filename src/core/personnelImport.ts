@@ -1,6 +1,7 @@
 import type { NewEmployee } from "../models/employee.ts";
 import type { Models } from "../models/registry.ts";
-import { isOk, ok, unwrap } from "../utils/response.ts";
+import { nameKey } from "../utils/namesakes.ts";
+import { failure, isOk, ok, unwrap } from "../utils/response.ts";
 import { unhurried } from "../utils/unhurried.ts";
 import { besideNoLoad } from "./databaseLoad.ts";
 import { connectWorkerToDepartment } from "./employeesClass.ts";
@@ -20,6 +21,9 @@ export type { FileKind } from "./personnel/readers.ts";
 
 /** Files could name any other, which the next change of the photo would delete. */
 const photo = /^\.\/uploads\/employees-avatar\/(?!\.+$)[^/\\]+$/;
+
+/** Files of these kinds have short names, which tell namesakes apart. */
+const withShortNames: readonly FileKind[] = ["json", "xml"];
 
 /** A file of people that somebody sends. The system journal tells of it under the `subModule`. */
 interface SentFile {
@@ -44,13 +48,15 @@ export async function importPersonnel(
     return { key: "IMPORT_DATA_ERROR_INVALID_DATA", details, data: records };
   }
   const people = new PersonnelImport(models, new ImportLog(models, subModule, login));
-  return { key: "IMPORT_DATA_START_OK", data: people.importWorkerData(records) };
+  return { key: "IMPORT_DATA_START_OK", data: people.importWorkerData(records, kind) };
 }
 
 /** Adds people with their departments and cards, one after another. Whoever and whatever is there stays as it is. */
 class PersonnelImport {
   private readonly report = new ImportReport();
   private readonly departments = new Map<string, number>();
+  /** Whoever was there before a file without short names, dismissed or not, doesn't come out of it once more. */
+  private readonly takenNames = new Set<string>();
 
   constructor(
     private readonly models: Models,
@@ -58,11 +64,12 @@ class PersonnelImport {
   ) {}
 
   /** It never rejects. */
-  async importWorkerData(records: readonly FileRecord[]): Promise<ImportReport> {
+  async importWorkerData(records: readonly FileRecord[], kind: FileKind): Promise<ImportReport> {
     const { log, report } = this;
     const quantities = () => ({ IMPORTED: report.imported, REFUSED: report.refused });
     try {
       await besideNoLoad(async () => {
+        if (!withShortNames.includes(kind)) await this.takeNames();
         for await (const record of unhurried(records)) await this.add(record);
       });
       log.end("IMPORT_DATA_OK", quantities());
@@ -71,6 +78,15 @@ class PersonnelImport {
       log.end("IMPORT_DATA_ERROR", { MESSAGE: report.error, ...quantities() });
     }
     return report;
+  }
+
+  private async takeNames(): Promise<void> {
+    const people = await this.models.Employee.table.findAll(undefined, { columns: ["fullName"] });
+    for (const { fullName } of people) {
+      this.takenNames.add(nameKey(fullName));
+      // Our own sheet has three words of a name.
+      this.takenNames.add(nameKey(fullName.split(" ", 3).join(" ")));
+    }
   }
 
   private async add(record: FileRecord): Promise<void> {
@@ -110,6 +126,8 @@ class PersonnelImport {
     this.leaveFields(person, Employee.table);
     for (const card of cards.new) this.leaveFields(card, Identifier.table);
     const added = await connection.save(async () => {
+      if (this.takenNames.has(nameKey(nameOf(record))))
+        return failure("ERROR_ALREADY_EXIST", "The name is there already.");
       const created = unwrap(await Employee.add({ ...(person as NewEmployee), imgDist }));
       const { id } = created;
       this.log.person(id, "EMPLOYEE_ADD_OK", created);

@@ -41,12 +41,13 @@ export class Employee extends EmployeeQueries {
       const { birthdayUnixTime, personalSettings } = employee;
       const values = {
         ...this.table.ownFields(employee),
+        fullName: withSingleBlanks(employee.fullName),
         birthday: birthdayUnixTime ?? employee.birthday,
         accessTypeSource: employee.accessTypeSource ?? personalSettings?.accessType,
         shortName: employee.shortName || "",
         position: employee.position || "",
       } as NewRow<Columns>;
-      if (await this.table.findOne(this.namesakes(employee)))
+      if (await this.table.findOne(this.namesakes(values)))
         return failure("ERROR_ALREADY_EXIST", "Erorr employee alredy exist.");
       const created = await this.table.insert(values);
       return this.events.raise("CREATE", ok("Create employee done successfully.", created));
@@ -63,7 +64,7 @@ export class Employee extends EmployeeQueries {
         {
           comment,
           description,
-          fullName,
+          fullName: withSingleBlanks(fullName),
           shortName,
           personalNumber,
           position,
@@ -138,7 +139,7 @@ export class Employee extends EmployeeQueries {
   }
 
   /** People in the same state whose names contain these. An empty name is contained only in an empty one. */
-  private namesakes({ fullName, shortName, state }: NewEmployee): Where<Columns> {
+  private namesakes({ fullName, shortName, state }: NewRow<Columns>): Where<Columns> {
     const containing = (column: "fullName" | "shortName", name: Maybe<string>) => {
       const text = name?.trim();
       return text ? this.table.contains(text, [column]) : { [column]: "" };
@@ -151,4 +152,9 @@ export class Employee extends EmployeeQueries {
       ],
     };
   }
+}
+
+/** Lists show several blanks as one, and by that name people look for somebody. */
+function withSingleBlanks(name: Maybe<string>): string | undefined {
+  return name?.trim().replaceAll(/\s+/g, " ");
 }

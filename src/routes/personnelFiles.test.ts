@@ -124,6 +124,19 @@ test.each([
   expect(await models.Identifier.table.count()).toBe(3);
 });
 
+test.each([
+  ["workers/csv", "workers/csv"],
+  ["miravo", "miravo/xlsx"],
+])("our own sheet, as %s gives it, doubles nobody and brings nobody back", async (source, target) => {
+  await addPeople();
+  const longName = { fullName: "Berg Anna Maria Luise", shortName: "Berg A." };
+  await models.Employee.table.update(longName, { fullName: "Berg Anna" });
+  const sheet = await exported(source);
+  const { end, leftOut } = await load(target, sheet, "a.xlsx");
+  expect(end).toBe("IMPORTED: [0] REFUSED: [3]");
+  expect(leftOut.map(({ reason }) => reason)).toEqual(Array(3).fill("namesake"));
+});
+
 test("of a file full of nobody the first thousand are listed", async () => {
   const { messageCode, data } = await send("workers/json", JSON.stringify(Array(100_000).fill(0)));
   expect(messageCode).toBe("IMPORT_DATA_START_OK");

@@ -5,8 +5,13 @@ interface Named {
   fullName?: string | null;
 }
 
+/** The same for names that look the same to whoever reads them. */
+export function nameKey(fullName: string): string {
+  return withoutDots(fullName.replace(/\s/g, "").toLowerCase());
+}
+
 /** Those of these people who share a name with another one of them. */
 export function namesakesAmong<Person extends Named>(people: readonly Person[]): Set<Person> {
-  const sharing = groupBy(people, ({ fullName }) => withoutDots(fullName?.trim().toLowerCase() ?? ""));
+  const sharing = groupBy(people, ({ fullName }) => nameKey(fullName ?? ""));
   return new Set([...sharing.values()].filter(({ length }) => length > 1).flat());
 }

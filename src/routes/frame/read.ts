@@ -1,3 +1,4 @@
+import type { IncomingMessage } from "node:http";
 import type { Request } from "express";
 import { naturalNumber } from "../../utils/numbers.ts";
 
@@ -18,7 +19,7 @@ export function idsOf(value: unknown): number[] {
     .flatMap((id) => naturalNumber(id) ?? []);
 }
 
-export function cookieOf({ headers }: Request, name: string): string | undefined {
+export function cookieOf({ headers }: IncomingMessage, name: string): string | undefined {
   const start = `${name}=`;
   const cookie = headers.cookie?.split(/; */).find((pair) => pair.startsWith(start));
   return cookie?.slice(start.length);
@@ -107,7 +108,7 @@ function pageOf<Key>(
     draw,
     limit: limit && Math.min(limit, PAGE_LIMIT),
     offset: naturalNumber(start),
-    whereLike: typeof search?.value === "string" ? search.value : "",
+    whereLike: typeof search?.value === "string" ? search.value.trim() : "",
     order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
   };
 }
