@@ -146,7 +146,7 @@ describe.each(dialects)("%s", (dialect) => {
     expect(body).toMatchObject({ data: { dbInfo, osInfo: { platform: process.platform } } });
     const file = readFileSync(join(server.dataDir, "logs/sysinfo.json"), "utf8");
     expect(JSON.parse(file)).toEqual((body as { data: unknown }).data);
-    expect(file).not.toContain("connect.sid");
+    expect(file).not.toContain("session=");
     // The maker's host is set nowhere here.
     expect(await root.get("/sysinfosend")).toMatchObject({ status: 500, body: { messageCode: "ERROR" } });
   });

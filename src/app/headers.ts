@@ -8,7 +8,11 @@ const directives = {
   formAction: ["'none'"],
 };
 
-const overHttps = helmet({ contentSecurityPolicy: { directives } });
+/** Without its certificate the server speaks HTTP, and no browser may insist on HTTPS then. */
+const overHttps = helmet({
+  contentSecurityPolicy: { directives },
+  strictTransportSecurity: { maxAge: 0, includeSubDomains: false },
+});
 
 /** On plain HTTP nothing may send the browser to HTTPS: there is no such server. */
 const overHttp = helmet({

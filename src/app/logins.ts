@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
-import { type Request, type Response, Router } from "express";
+import { TLSSocket } from "node:tls";
+import { type Request, type RequestHandler, type Response, Router } from "express";
 import session from "express-session";
 import passport from "passport";
 import { Strategy as CustomStrategy } from "passport-custom";
@@ -9,6 +10,7 @@ import { Strategy as LocalStrategy } from "passport-local";
 import { isOutage } from "../models/database/outage.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
+import { cookieOf } from "../routes/frame/read.ts";
 import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, isOk } from "../utils/response.ts";
 import { Sessions } from "./sessions.ts";
@@ -22,7 +24,6 @@ type Done = (error: unknown, user?: Express.User | false) => void;
 
 /** They live in the server's memory and end with the browser or the process. */
 const sessions = new Sessions();
-const COOKIE = "connect.sid";
 
 export const logins = Router();
 
@@ -40,29 +41,43 @@ passport.use(
   ),
 );
 
-logins.use(
-  session({
+/**
+ * Browsers let no reply over HTTP replace a cookie that came over HTTPS. So there is one for each, and neither has the name
+ * that former versions gave to both.
+ */
+const overHttp = sessionsBy("session");
+const overHttps = sessionsBy("__Secure-session");
+logins.use((request, response, next) => sessionsOf(request).open(request, response, next));
+logins.use(passport.session());
+
+function sessionsOf({ socket }: IncomingMessage) {
+  return socket instanceof TLSSocket ? overHttps : overHttp;
+}
+
+function sessionsBy(name: string): { name: string; open: RequestHandler } {
+  const open = session({
     // This store has no `touch`: the layer would send each reply in two parts to put off an end that these sessions don't have.
     store: sessions,
-    name: COOKIE,
+    name,
     secret: process.env.SESSION_SECRET || randomBytes(32).toString("hex"),
     resave: false,
     // An empty session for each request without a cookie would fill the memory.
     saveUninitialized: false,
     cookie: { httpOnly: true, sameSite: "lax", secure: "auto" },
-  }),
-);
-logins.use(passport.session());
+  });
+  return { name, open };
+}
 
 /** The session of a request, if somebody is logged in there. Only whoever has its cookie knows the id. */
-export function findLogin({ headers }: IncomingMessage): string | undefined {
-  const [, id] = new RegExp(`\\b${COOKIE}=s%3A([\\w-]+)`).exec(headers.cookie ?? "") ?? [];
+export function findLogin(request: IncomingMessage): string | undefined {
+  const cookie = cookieOf(request, sessionsOf(request).name);
+  const [, id] = /^s%3A([\w-]+)/.exec(cookie ?? "") ?? [];
   return id && sessions.has(id) ? id : undefined;
 }
 
 /** Who sends a request that the pipeline doesn't see, such as the handshake of a socket. */
-export function senderOf({ headers }: IncomingMessage): Promise<Express.User | undefined> {
-  const request = { method: "GET", url: "/", headers } as Request;
+export function senderOf({ headers, socket }: IncomingMessage): Promise<Express.User | undefined> {
+  const request = { method: "GET", url: "/", headers, socket } as Request;
   return new Promise((resolve, reject) => {
     logins(request, {} as Response, (error) => (error ? reject(error) : resolve(request.user)));
   });

@@ -27,7 +27,8 @@ export async function serveApi(core: Core = {}, dialect: Dialect = "sqlite") {
   core.SystemUser = new SystemUserClass();
   core.SystemUser.init();
 
-  const server = createServer(buildPipeline(core, loadLanguages())).listen(0, "127.0.0.1");
+  const pipeline = buildPipeline(core, loadLanguages());
+  const server = createServer(pipeline).listen(0, "127.0.0.1");
   await once(server, "listening");
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const browser = () => new Browser(origin);
@@ -44,5 +45,5 @@ export async function serveApi(core: Core = {}, dialect: Dialect = "sqlite") {
     await models.connection.close();
     await drop();
   };
-  return { origin, browser, root, send, journal, close };
+  return { pipeline, origin, browser, root, send, journal, close };
 }

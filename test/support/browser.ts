@@ -8,10 +8,10 @@ const packed = resolve("node_modules/@sparticuz/chromium/bin");
 const unpacked = resolve("node_modules/.chromium");
 
 /** A browser for machines that have none: npm brings it for Linux, packed. Elsewhere it is Chrome that counts. */
-export async function startBrowser(): Promise<Browser> {
+export async function startBrowser(...more: string[]): Promise<Browser> {
   const { CHROMIUM_PATH: executablePath } = process.env;
   // Without a graphics processor its emulation takes more time than the pages.
-  const args = ["--no-sandbox", "--disable-gpu"];
+  const args = ["--no-sandbox", "--disable-gpu", ...more];
   if (executablePath) return chromium.launch({ executablePath, args });
   if (process.platform !== "linux" || process.arch !== "x64")
     return chromium.launch({ channel: "chrome", args });

@@ -1,17 +1,22 @@
 import type { Request, Response } from "express";
 import { cookieOf } from "./read.ts";
 
+/** Browsers let no reply over HTTP replace a cookie that came over HTTPS, which therefore has a name of its own. */
 const NAME = "userLogin";
+const SECURE_NAME = `__Secure-${NAME}`;
 
 /** Browsers keep no cookie for longer. */
 const LIFETIME_MS = 400 * 24 * 60 * 60 * 1000;
 
-/** The key by which a browser may use its personal login links. */
+/** The key by which a browser may use its personal login links. Where it has two, the one from HTTP is newer. */
 export function linkKeyOf(request: Request): string | undefined {
-  return cookieOf(request, NAME);
+  return cookieOf(request, NAME) ?? cookieOf(request, SECURE_NAME);
 }
 
 /** Has to be called now and then for a key that is in use. */
 export function keepLinkKey({ secure }: Request, response: Response, key: string): void {
-  response.cookie(NAME, key, { httpOnly: true, sameSite: "lax", secure, maxAge: LIFETIME_MS });
+  const name = secure ? SECURE_NAME : NAME;
+  response.cookie(name, key, { httpOnly: true, sameSite: "lax", secure, maxAge: LIFETIME_MS });
+  // Former versions gave that name to both, and one from HTTPS would keep others away.
+  if (secure) response.clearCookie(NAME);
 }
