@@ -361,6 +361,38 @@ test("a socket that only looks open is told of, and replaced", async () => {
   await line(page).waitFor({ state: "detached" });
 });
 
+test("each window keeps its own filter, and a new one begins with the last choice", async () => {
+  const first = await pages.open(PATH, { login: root });
+  const openWindow = async () => {
+    const page = await first.context().newPage();
+    const directions: (string | null)[] = [];
+    page.on("request", (request) => {
+      if (request.url().endsWith("verification/event")) directions.push(request.postDataJSON().direction);
+    });
+    /** Does something, after which the window lists those of one direction, or all. */
+    return async (act: (page: Page) => Promise<unknown>, direction: string | null) => {
+      directions.length = 0;
+      await act(page);
+      await soon(() => directions.at(-1)).toBe(direction);
+    };
+  };
+  const load = (page: Page) => page.goto(PATH);
+  const look = async (page: Page, choice?: string) => {
+    await page.getByRole("button", { name: "Filter" }).click();
+    if (choice) await page.getByLabel(choice).check();
+    await page.keyboard.press("Escape");
+  };
+  const [hall, yard, another] = [await openWindow(), await openWindow(), await openWindow()];
+  await hall(load, null);
+  await yard(load, null);
+  await yard((page) => look(page, "Entry"), "inside");
+  await hall(look, null);
+  await hall(load, null);
+  await hall((page) => look(page, "Exit"), "outside");
+  await yard(load, "inside");
+  await another(load, "outside");
+});
+
 test("a choice that is too long for a cookie is taken back", async () => {
   const ids = ["1", "2"].map((digit) => digit.repeat(3000));
   const people = ids.map((id, place) => ({ id, fullName: `Person ${place}`, imgDist: null }));

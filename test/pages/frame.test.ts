@@ -91,6 +91,16 @@ describe("signing in", () => {
     await page.waitForURL("**/index.html");
   });
 
+  test("leads back also when somebody has signed in meanwhile, in another window", async () => {
+    page = await pages.open("/login.html?page=%2Fprofile.html");
+    await page.request.post("/login", { data: guard });
+    await page.keyboard.type(guard.login);
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(guard.password);
+    await page.keyboard.press("Enter");
+    await page.waitForURL("**/profile.html");
+  });
+
   test("is done as soon as the page can, for somebody who types before its texts are there", async () => {
     page = await pages.open("/version");
     const answer = await holdBack(page, /\/langs\//);

@@ -100,6 +100,33 @@ test("the filter is sent, kept and cleared, and with it what was typed", async (
   expect(await row("Main gate").count()).toBe(0);
 });
 
+test("today begins anew at midnight, and a period that was chosen doesn't move", async () => {
+  const starts: number[] = [];
+  const report = (request: { url(): string }) => {
+    starts.push(Number(new URL(request.url()).searchParams.get("fromDate")));
+    return counted(hall);
+  };
+  page = await pages.open(PASSAGES, { login: root, replies: { [REPORT]: report } });
+  await page.clock.install({ time: new Date("2025-03-12T23:59:50") });
+  await page.reload();
+  await row("Assembly hall").waitFor();
+  expect(starts.at(-1)).toBe(Date.UTC(2025, 2, 12));
+  await unfold();
+  const period = page.locator(".j-period-select");
+  // Whoever has chosen it leaves the focus there.
+  await period.focus();
+  await page.clock.runFor(20_000);
+  await expect.poll(() => starts.at(-1)).toBe(Date.UTC(2025, 2, 13));
+
+  await period.selectOption("hour");
+  await page.getByLabel("Assembly hall: BEFORE").fill("12");
+  const asked = starts.length;
+  await page.clock.runFor(20_000);
+  await expect.poll(() => starts.length).toBeGreaterThan(asked);
+  expect(new Set(starts.slice(asked - 1)).size).toBe(1);
+  expect(await page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("12");
+});
+
 test("a closed filter opens where it holds the figures back", async () => {
   page = await pages.open(PASSAGES, { login: root });
   await unfold();

@@ -1,6 +1,6 @@
 import { noteAnswer, noteSilence } from "./connection.ts";
 import { DEFAULT_MESSAGE, ShowMessage, type Telling } from "./messages.ts";
-import { continueSession, endSession } from "./session.ts";
+import { continueSession, endSession, pageAfterLogin } from "./session.ts";
 
 const REQUEST_TIMEOUT_MS = 10_000;
 
@@ -107,7 +107,7 @@ export function ShowMessageError(
   // To leave the page a second time would only delay it.
   if (isLeaving && (status === 401 || isSignedIn)) return;
   if (status === 401) endSession(isPoll);
-  else if (isSignedIn) location.assign("/index.html");
+  else if (isSignedIn) location.assign(pageAfterLogin());
   else if (isPoll || failure === "abort") return;
   // What became of it nobody knows.
   else if (status === 0) ShowMessage("error", DEFAULT_MESSAGE, "timeout", telling);

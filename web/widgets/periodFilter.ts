@@ -66,10 +66,14 @@ export function PeriodFilterApply(key: string): void {
   screen.GetParamsForFilter?.();
 }
 
-/** Lets the pickers follow the clock: after midnight "Today" is another day. Nothing while the user sets dates. */
-export function PeriodFilterFollow(): Period | undefined {
-  const isEdited = document.querySelector(".j-time-events-logs:focus-within");
-  const period = isEdited ? undefined : PeriodFilterRange(select()?.value ?? FREE);
+/**
+ * Lets the pickers follow the clock: after midnight "Today" is another day. Nothing while the user sets dates, or when
+ * another preset is chosen than the one that is to follow.
+ */
+export function PeriodFilterFollow(followed?: string): Period | undefined {
+  const isEdited = document.querySelector(".j-time-events-logs input:focus");
+  const key = select()?.value ?? FREE;
+  const period = isEdited || (followed ?? key) !== key ? undefined : PeriodFilterRange(key);
   if (period) setDates(period);
   return period;
 }

@@ -16,6 +16,7 @@ import {
   DrawPeriodFilter,
   PeriodFilterDetectKey,
   PeriodFilterEndTimeDate,
+  PeriodFilterFollow,
   PeriodFilterIsRealTime,
   PeriodFilterRestoreDates,
   PeriodFilterZeroTimeDate,
@@ -94,6 +95,7 @@ export class WatchFilter {
 
   /** Reads the whole filter, and lists what passes it. */
   apply = async (): Promise<void> => {
+    PeriodFilterFollow("today");
     const dates = this.#readDates();
     if (!dates) return;
     const { "from-date": from = 0, "to-date": to } = dates;

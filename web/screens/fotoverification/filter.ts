@@ -18,7 +18,10 @@ const cookies = {
   passPoint: "filterPassPoint",
 } as const;
 
-/** What the screen shows. The cookies are ahead of it while the filter is being changed. */
+// Each window keeps its own choice, also over a new login. A new one begins with the last of all, from the cookies.
+for (const name of Object.values(cookies)) sessionStorage[name] ??= readCookie(name) ?? "null";
+
+/** What the screen shows. What is stored is ahead of it while the filter is being changed. */
 export let filter = getFilterFromCockie();
 
 export function applyFilter(): void {
@@ -41,11 +44,13 @@ export function getFilterFromCockie(): Filter {
 }
 
 function stored(name: keyof Filter): string | null {
-  const value = readCookie(cookies[name]);
+  const value: string = sessionStorage[cookies[name]];
   return !value || value === "null" ? null : value;
 }
 
 /** False when the browser didn't take it. */
 export function storeFilter(name: keyof Filter, value: string | null): boolean {
-  return writeCookie(cookies[name], value || "null");
+  const isTaken = writeCookie(cookies[name], value || "null");
+  if (isTaken) sessionStorage[cookies[name]] = value || "null";
+  return isTaken;
 }

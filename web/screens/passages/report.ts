@@ -7,6 +7,8 @@ import { LANG_FILE } from "../../runtime/language.ts";
 import { LatestAnswer } from "../../runtime/latest.ts";
 import { QueryAjax } from "../../runtime/requests.ts";
 import { trunc } from "../../runtime/text.ts";
+import { doorTimeOf } from "../../runtime/time.ts";
+import { PeriodFilterFollow } from "../../widgets/periodFilter.ts";
 import { markRefresh } from "../../widgets/table.ts";
 import { beginValues, setBeginValue } from "./beginValues.ts";
 
@@ -42,7 +44,11 @@ export async function loadReport(chosen: PassagesFilterParams): Promise<void> {
 /** Counts anew. What is shown stays after a failure. */
 export async function refreshReport(): Promise<boolean> {
   // Until the filter is complete there is nothing to count.
-  return !filter.fromDate || load(answers.poll(), true);
+  if (!filter.fromDate) return true;
+  // Any other start stays, for what was typed belongs to it.
+  const today = PeriodFilterFollow("today");
+  if (today) filter.fromDate = doorTimeOf(today.fromDate.getTime());
+  return load(answers.poll(), true);
 }
 
 async function load(isWanted: () => boolean, isPoll = false): Promise<boolean> {
