@@ -29,6 +29,7 @@ const works = new WeakMap<Element, unknown>();
 /** Runs one request of a button at a time, with its busy mark. */
 export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
   works.set(button, work);
+  button.dataset.asks = "";
   buttonLoader(button, "start");
   try {
     return await work();

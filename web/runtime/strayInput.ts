@@ -1,7 +1,7 @@
 /*
  * Clicks and keys that nobody means, or that would be lost. No other listener of the page hears of them:
  * - those on a button that is busy or off;
- * - the second click of a double click, where it would delete, send or open once more, or hit what the first has
+ * - the second click of a double click, where it would delete or ask for something once more, or hit what the first has
  *   brought there;
  * - what Enter does again while it is held down, but for new lines;
  * - those that change a form while it is being saved, for it closes afterwards.
@@ -9,8 +9,8 @@
 
 const UNAVAILABLE = '[aria-disabled="true"]';
 
-/** After the first click the next thing to delete, or the next step, may be behind the same button; a door is open. */
-const ONCE = "[data-deletes], [type=submit], .j-btn-door";
+/** The first click may have had its answer, and have brought the next thing to delete, or the next step, behind the button. */
+const ONCE = "[data-deletes], [data-asks], [type=submit]";
 
 const SAVED_FORM = ":is(form, [data-editor]):has([data-saves].btn-loading)";
 
