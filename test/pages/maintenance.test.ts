@@ -156,9 +156,12 @@ test("all clean-ups run with the limits that the fields show", async () => {
   await toast("Some fields are not filled in correctly");
   expect(await page.locator(":focus").getAttribute("name")).toBe("rotation-pass-size");
   await limit.fill("2000");
+  const shown = Number(await page.getByLabel("Most records in the system log").inputValue());
+  // A colleague has other plans.
+  await send(page, "PUT", "/system-settings", { rotation_log_size: 10 });
   await button("Run all tasks").click();
   await toast("The cleanup has started");
-  expect(await stored("rotation_pass_size")).toEqual([2000]);
+  expect(await stored("rotation_pass_size", "rotation_log_size")).toEqual([2000, shown]);
   await page.locator(".dot.is-good").waitFor();
   expect(await page.locator(".task-results li").count()).toBe(4);
 });

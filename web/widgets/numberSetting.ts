@@ -71,8 +71,9 @@ export class NumberSetting {
       this.#field.focus();
       return false;
     }
-    if (typed === this.#saved) return true;
-    const isSaved = await putSystemSettings({ [this.setting]: typed }, { button: this.#button });
+    // Also what is unchanged here: somebody else may have changed it since.
+    const telling = typed === this.#saved ? { message: null } : { button: this.#button };
+    const isSaved = await putSystemSettings({ [this.setting]: typed }, telling);
     if (isSaved) this.#saved = typed;
     this.#offerSaving();
     return isSaved;
