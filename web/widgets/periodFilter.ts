@@ -1,7 +1,15 @@
 import { readCookie } from "../runtime/cookies.ts";
 import { LANG_FILE, textUnder } from "../runtime/language.ts";
 import type { DateTimePicker } from "./datePicker.ts";
-import { detectPeriod, FREE, type Period, PeriodFilterEndTimeDate, periodKeys, periodOf } from "./periods.ts";
+import {
+  detectPeriod,
+  FREE,
+  type Period,
+  PeriodFilterEndTimeDate,
+  periodKeys,
+  periodOf,
+  ROLLING,
+} from "./periods.ts";
 
 export {
   PeriodFilterEndTimeDate,
@@ -67,13 +75,14 @@ export function PeriodFilterApply(key: string): void {
 }
 
 /**
- * Lets the pickers follow the clock: after midnight "Today" is another day. Nothing while the user sets dates, or when
- * another preset is chosen than the one that is to follow.
+ * Lets the pickers follow the clock: after midnight "Today" is another day. Nothing while the user sets dates. The last hour
+ * and the last 24 go on each moment, unless only the `days` count.
  */
-export function PeriodFilterFollow(followed?: string): Period | undefined {
+export function PeriodFilterFollow(pace?: "days"): Period | undefined {
   const isEdited = document.querySelector(".j-time-events-logs input:focus");
   const key = select()?.value ?? FREE;
-  const period = isEdited || (followed ?? key) !== key ? undefined : PeriodFilterRange(key);
+  const isKept = isEdited || (pace === "days" && ROLLING.includes(key));
+  const period = isKept ? undefined : PeriodFilterRange(key);
   if (period) setDates(period);
   return period;
 }

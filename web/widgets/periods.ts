@@ -4,8 +4,11 @@ const TOLERANCE_MS = MILLISECONDS_IN_MINUTE;
 
 export const FREE = "free";
 
+/** The presets that begin later each moment. */
+export const ROLLING = ["hour", "day"];
+
 /** The presets of a list that shows what happens now, and of one that looks back. */
-const realTimeKeys = ["hour", "day", "today", FREE];
+const realTimeKeys = [...ROLLING, "today", FREE];
 const keys = [
   "today",
   "yesterday",

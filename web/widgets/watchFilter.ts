@@ -95,7 +95,7 @@ export class WatchFilter {
 
   /** Reads the whole filter, and lists what passes it. */
   apply = async (): Promise<void> => {
-    PeriodFilterFollow("today");
+    PeriodFilterFollow("days");
     const dates = this.#readDates();
     if (!dates) return;
     const { "from-date": from = 0, "to-date": to } = dates;

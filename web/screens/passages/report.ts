@@ -45,9 +45,9 @@ export async function loadReport(chosen: PassagesFilterParams): Promise<void> {
 export async function refreshReport(): Promise<boolean> {
   // Until the filter is complete there is nothing to count.
   if (!filter.fromDate) return true;
-  // Any other start stays, for what was typed belongs to it.
-  const today = PeriodFilterFollow("today");
-  if (today) filter.fromDate = doorTimeOf(today.fromDate.getTime());
+  // What was typed belongs to a start, which mustn't change each moment.
+  const period = PeriodFilterFollow("days");
+  if (period) filter.fromDate = doorTimeOf(period.fromDate.getTime());
   return load(answers.poll(), true);
 }
 
