@@ -4,7 +4,7 @@ import type { Outcome } from "../core/outcome.ts";
 import { type MessageKey, SystemMessage } from "../core/systemLogMessage.ts";
 import { models } from "../models/index.ts";
 import { type BasicResponse, isOk, unwrap } from "../utils/response.ts";
-import { flag, given, optional, recordOf, stamp, text, whole } from "./frame/fields.ts";
+import { flag, given, optional, recordOf, short, stamp, text, whole } from "./frame/fields.ts";
 import type { Json } from "./frame/json.ts";
 import { idOf } from "./frame/read.ts";
 import { type Answer, because, route } from "./frame/route.ts";
@@ -79,7 +79,7 @@ router.delete(
   "/reason-lock-employee/:id",
   route(EMPLOYEES_LOCK, "REASON_LOCK_EMPLOYEE_DELETE", "failures", async ({ params, body }) => {
     const { id } = recordOf(params, { id: whole }, incomplete);
-    const fields = { deleteDescription: optional(text), updatedAt: optional(stamp) };
+    const fields = { deleteDescription: optional(short(text)), updatedAt: optional(stamp) };
     const { deleteDescription, updatedAt } = recordOf(body, fields, incomplete);
     const deleted = await periods.deletePeriod({ id, deleteDescription }, { updatedAt });
     return isOk(deleted) ? { key: "EMPLOYEE_REASON_LOCK_DELETE_OK" } : failed(deleted);

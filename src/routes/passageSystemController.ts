@@ -99,5 +99,6 @@ router.put(
 
 function outcome(changed: BasicResponse<PassPointRow>, done: MessageKey, failed: MessageKey): Answer {
   if (isOk(changed)) return { key: done, details: ` Pass point id: ${changed.data.id}` };
-  return answerTo(changed, { ERROR: [failed, `   MESSAGE: [${changed.message}]`] });
+  const refusal = [failed, `   MESSAGE: [${changed.message}]`] as const;
+  return answerTo(changed, { ERROR: refusal, ERROR_INVALID_DATA: refusal });
 }
