@@ -55,7 +55,7 @@ export async function importPersonnel(
 class PersonnelImport {
   private readonly report = new ImportReport();
   private readonly departments = new Map<string, number>();
-  /** Whoever was there before a file without short names, dismissed or not, doesn't come out of it once more. */
+  /** Those of everybody who was there before, dismissed or not. A file without short names can't tell namesakes apart. */
   private readonly takenNames = new Set<string>();
 
   constructor(
@@ -116,9 +116,10 @@ class PersonnelImport {
   private async create(record: WorkerRecord): Promise<Refusal | undefined> {
     const { identifiers, department: sent, ...person } = record;
     const department = typeof sent === "object" ? sent : { name: String(sent ?? "").trim() };
+    const isThere = this.takenNames.has(nameKey(nameOf(record)));
     // A department that can't be made keeps nobody out.
     const membership =
-      department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
+      !isThere && department?.name?.trim() && (await this.departmentOf(department).catch(() => undefined));
     if (sent && membership === undefined) this.report.tell("columnsLeftOut", "department");
     const imgDist = person.imgDist && !photo.test(person.imgDist) ? "" : person.imgDist;
     const { Employee, Identifier, connection } = this.models;
@@ -126,8 +127,7 @@ class PersonnelImport {
     this.leaveFields(person, Employee.table);
     for (const card of cards.new) this.leaveFields(card, Identifier.table);
     const added = await connection.save(async () => {
-      if (this.takenNames.has(nameKey(nameOf(record))))
-        return failure("ERROR_ALREADY_EXIST", "The name is there already.");
+      if (isThere) return failure("ERROR_ALREADY_EXIST", "The name is there already.");
       const created = unwrap(await Employee.add({ ...(person as NewEmployee), imgDist }));
       const { id } = created;
       this.log.person(id, "EMPLOYEE_ADD_OK", created);

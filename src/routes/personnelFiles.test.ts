@@ -132,9 +132,11 @@ test.each([
   const longName = { fullName: "Berg Anna Maria Luise", shortName: "Berg A." };
   await models.Employee.table.update(longName, { fullName: "Berg Anna" });
   const sheet = await exported(source);
+  await models.Department.table.update({ name: "Former office" }, { name: "Office" });
   const { end, leftOut } = await load(target, sheet, "a.xlsx");
   expect(end).toBe("IMPORTED: [0] REFUSED: [3]");
   expect(leftOut.map(({ reason }) => reason)).toEqual(Array(3).fill("namesake"));
+  expect(await models.Department.table.count()).toBe(1);
 });
 
 test("of a file full of nobody the first thousand are listed", async () => {

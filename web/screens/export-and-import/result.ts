@@ -76,9 +76,8 @@ function titleOf({ name, card }: LeftOut): string {
 }
 
 function reasonOf({ reason, details }: LeftOut): string {
-  const { noName, wrongCard, invalid } = LANG_FILE.exportAndImport;
+  const { noName, namesake, wrongCard, invalid } = LANG_FILE.exportAndImport;
   const knownCard = LANG_FILE.message.error.INDENTIFIER_ADD_ERROR_ALREADY_EXIST;
-  const { namesake } = LANG_FILE.employee;
-  const text = { noName, wrongCard, invalid, knownCard, namesake }[reason];
+  const text = { noName, namesake, wrongCard, invalid, knownCard }[reason];
   return details ? `${text}: ${details}` : text;
 }
