@@ -11,7 +11,7 @@ const directives = {
 /** Without its certificate the server speaks HTTP, and no browser may insist on HTTPS then. */
 const overHttps = helmet({
   contentSecurityPolicy: { directives },
-  strictTransportSecurity: { maxAge: 0, includeSubDomains: false },
+  strictTransportSecurity: { maxAge: 0 },
 });
 
 /** On plain HTTP nothing may send the browser to HTTPS: there is no such server. */

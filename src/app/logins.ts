@@ -10,7 +10,7 @@ import { Strategy as LocalStrategy } from "passport-local";
 import { isOutage } from "../models/database/outage.ts";
 import { models } from "../models/index.ts";
 import type { UserRecord } from "../models/user.ts";
-import { cookieOf } from "../routes/frame/read.ts";
+import { cookieOf, overHttps } from "../routes/frame/read.ts";
 import { Log } from "../utils/logger.ts";
 import { type BasicResponse, failure, isOk } from "../utils/response.ts";
 import { Sessions } from "./sessions.ts";
@@ -41,17 +41,15 @@ passport.use(
   ),
 );
 
-/**
- * Browsers let no reply over HTTP replace a cookie that came over HTTPS. So there is one for each, and neither has the name
- * that former versions gave to both.
- */
-const overHttp = sessionsBy("session");
-const overHttps = sessionsBy("__Secure-session");
+/** Neither has the name that former versions gave to both. */
+const COOKIE = "session";
+const plainSessions = sessionsBy(COOKIE);
+const secureSessions = sessionsBy(overHttps(COOKIE));
 logins.use((request, response, next) => sessionsOf(request).open(request, response, next));
 logins.use(passport.session());
 
 function sessionsOf({ socket }: IncomingMessage) {
-  return socket instanceof TLSSocket ? overHttps : overHttp;
+  return socket instanceof TLSSocket ? secureSessions : plainSessions;
 }
 
 function sessionsBy(name: string): { name: string; open: RequestHandler } {

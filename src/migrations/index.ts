@@ -18,6 +18,7 @@ import { v_2_5 } from "./v_2_5.ts";
 import { v_2_6 } from "./v_2_6.ts";
 import { v_2_7 } from "./v_2_7.ts";
 import { v_2_8 } from "./v_2_8.ts";
+import { v_2_9 } from "./v_2_9.ts";
 
 /**
  * Every step by the schema version that it leads to. A released step never changes, for sites have taken it already: a new
@@ -43,4 +44,5 @@ export const migrations: Record<string, Step> = {
   v_2_6,
   v_2_7,
   v_2_8,
+  v_2_9,
 };

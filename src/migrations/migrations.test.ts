@@ -144,6 +144,16 @@ describe.each(dialects)("%s", (dialect) => {
     expect(stored.map(({ hasGoneOn }) => Boolean(hasGoneOn))).toEqual(records.map((one) => one.hasGoneOn));
   });
 
+  test("a name with several blanks gets single ones", async () => {
+    await start();
+    await database.execute(`UPDATE "Employees" SET "fullName" = 'Moss   Tina  Ida'`);
+    await database.execute(`UPDATE "Versions" SET "version" = 'v_2_8'`);
+    await start();
+    expect((await database.select('SELECT "fullName" FROM "Employees"'))[0]).toEqual({
+      fullName: "Moss Tina Ida",
+    });
+  });
+
   test("what belongs to a card, a converter, a person or an account goes with it", async () => {
     await start();
     await database.execute('INSERT INTO "ModePeriods" ("number", "cntrlId") VALUES (1, 1)');

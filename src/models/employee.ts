@@ -1,5 +1,6 @@
 import { Op } from "sequelize";
 import { attempt, type BasicResponse, failure, ok, unexpected, unwrap } from "../utils/response.ts";
+import { withSingleBlanks } from "../utils/singleBlanks.ts";
 import { ChangeEvents, names } from "./database/changeEvents.ts";
 import type { NewRow } from "./database/columns.ts";
 import { type Maybe, type UpdateResult, wrongIncomingData } from "./database/model.ts";
@@ -41,7 +42,7 @@ export class Employee extends EmployeeQueries {
       const { birthdayUnixTime, personalSettings } = employee;
       const values = {
         ...this.table.ownFields(employee),
-        fullName: withSingleBlanks(employee.fullName),
+        fullName: employee.fullName && withSingleBlanks(employee.fullName),
         birthday: birthdayUnixTime ?? employee.birthday,
         accessTypeSource: employee.accessTypeSource ?? personalSettings?.accessType,
         shortName: employee.shortName || "",
@@ -64,7 +65,7 @@ export class Employee extends EmployeeQueries {
         {
           comment,
           description,
-          fullName: withSingleBlanks(fullName),
+          fullName: fullName && withSingleBlanks(fullName),
           shortName,
           personalNumber,
           position,
@@ -152,9 +153,4 @@ export class Employee extends EmployeeQueries {
       ],
     };
   }
-}
-
-/** Lists show several blanks as one, and by that name people look for somebody. */
-function withSingleBlanks(name: Maybe<string>): string | undefined {
-  return name?.trim().replaceAll(/\s+/g, " ");
 }

@@ -25,7 +25,7 @@ test("opens a new database in a folder that it makes", async () => {
   const models = await registry({ DB_TYPE: "SQLite", MIGRATION_DIRECTION: undefined });
   const directory = join(folder, "site", "db");
   expect(await models.init(directory)).toEqual({ status: "OK", message: "Init done successfully", data: {} });
-  expect(await models.Version.get()).toMatchObject({ data: { version: "v_2_8" } });
+  expect(await models.Version.get()).toMatchObject({ data: { version: "v_2_9" } });
   expect(existsSync(join(directory, "database.sqlite"))).toBe(true);
   expect(statSync(directory).mode & 0o777).toBe(0o700);
   await models.connection.close();
@@ -38,7 +38,7 @@ test("an empty file is a new database, and the second start leaves it as it is",
     vi.resetModules();
     const models = await registry({ DB_TYPE: undefined });
     await models.init(folder);
-    expect(await models.Version.get()).toMatchObject({ data: { id: 1, version: "v_2_8" } });
+    expect(await models.Version.get()).toMatchObject({ data: { id: 1, version: "v_2_9" } });
     await models.connection.close();
   }
 });

@@ -5,7 +5,7 @@ interface Named {
   fullName?: string | null;
 }
 
-/** The same for names that look the same to whoever reads them. */
+/** The same for names that differ only in blanks, capitals or the dots of "ё". */
 export function nameKey(fullName: string): string {
   return withoutDots(fullName.replace(/\s/g, "").toLowerCase());
 }

@@ -57,5 +57,5 @@ test("who was signed in over HTTPS can sign in over HTTP, and the links made the
   }
   const response = await open(secure);
   expect(await check()).toMatchObject({ messageCode: "OK_VALID_LINK" });
-  expect(response?.headers()["strict-transport-security"]).toBe("max-age=0");
+  expect(response?.headers()["strict-transport-security"]).toMatch(/^max-age=0\b/);
 });

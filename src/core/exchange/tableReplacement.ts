@@ -1,4 +1,6 @@
+import type { Step } from "../../migrations/changes.ts";
 import { v_2_8 } from "../../migrations/v_2_8.ts";
+import { v_2_9 } from "../../migrations/v_2_9.ts";
 import { WHOLE_JOURNAL } from "../../models/controller.ts";
 import { takeIndexes } from "../../models/database/indexes.ts";
 import { Schema } from "../../models/database/schema.ts";
@@ -74,7 +76,8 @@ export class TableReplacement {
     await oldRows.linkOwn();
     await this.makeIndexes.get(name)?.();
     // The file can be of an older version, too.
-    if (name === "AccessGateWayEvent") await v_2_8.up(new Schema(this.models.connection));
+    const mends: { [Name in ExchangedTable]?: Step } = { AccessGateWayEvent: v_2_8, Employee: v_2_9 };
+    await mends[name]?.up(new Schema(this.models.connection));
   }
 
   private async insert(name: ExchangedTable, model: AnyModel, rows: DumpedRow[]): Promise<void> {

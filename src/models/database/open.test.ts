@@ -13,7 +13,7 @@ test.each(dialects)("a first start that is cut off among the tables begins anew 
   expect(left).toEqual([]);
 
   const models = await openModels(engine);
-  expect(await models.Version.get()).toMatchObject({ data: { version: "v_2_8" } });
+  expect(await models.Version.get()).toMatchObject({ data: { version: "v_2_9" } });
   await models.connection.close();
   await observer.close();
   await drop();

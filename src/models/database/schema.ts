@@ -87,8 +87,8 @@ export class Schema {
     await this.execute(`ALTER TABLE "${table}" ALTER COLUMN "${column}" TYPE ${type}`);
   }
 
-  /** Sets one column of all rows, or of those that meet a condition. */
-  async fill(table: string, column: string, value: boolean, condition = "true"): Promise<void> {
+  /** Sets one column of all rows, or of those that meet a condition. A text is an expression. */
+  async fill(table: string, column: string, value: boolean | string, condition = "true"): Promise<void> {
     await this.execute(`UPDATE "${table}" SET "${column}" = ${value} WHERE ${condition}`);
   }
 

@@ -1,9 +1,8 @@
 import type { Request, Response } from "express";
-import { cookieOf } from "./read.ts";
+import { cookieOf, overHttps } from "./read.ts";
 
-/** Browsers let no reply over HTTP replace a cookie that came over HTTPS, which therefore has a name of its own. */
 const NAME = "userLogin";
-const SECURE_NAME = `__Secure-${NAME}`;
+const SECURE_NAME = overHttps(NAME);
 
 /** Browsers keep no cookie for longer. */
 const LIFETIME_MS = 400 * 24 * 60 * 60 * 1000;

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Request } from "express";
 import { naturalNumber } from "../../utils/numbers.ts";
+import { withSingleBlanks } from "../../utils/singleBlanks.ts";
 
 /** Who has sent a request, as the logs name them. */
 export function loginOf({ user }: Request): string {
@@ -17,6 +18,11 @@ export function idsOf(value: unknown): number[] {
   return String(value)
     .split(",")
     .flatMap((id) => naturalNumber(id) ?? []);
+}
+
+/** Browsers let no reply over HTTP replace a cookie that came over HTTPS, which therefore has a name of its own. */
+export function overHttps(cookie: string): string {
+  return `__Secure-${cookie}`;
 }
 
 export function cookieOf({ headers }: IncomingMessage, name: string): string | undefined {
@@ -108,7 +114,7 @@ function pageOf<Key>(
     draw,
     limit: limit && Math.min(limit, PAGE_LIMIT),
     offset: naturalNumber(start),
-    whereLike: typeof search?.value === "string" ? search.value.trim() : "",
+    whereLike: typeof search?.value === "string" ? withSingleBlanks(search.value) : "",
     order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
   };
 }

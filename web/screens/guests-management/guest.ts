@@ -1,5 +1,6 @@
 import { html } from "lit-html";
 import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
+import { withSingleBlanks } from "../../../src/utils/singleBlanks.ts";
 import { find } from "../../runtime/dom.ts";
 import { clearMarks, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -99,9 +100,7 @@ export class Guest implements Holder {
   }
 
   #text(name: string): string {
-    return this.#field(name)
-      .value.trim()
-      .replaceAll(/\s{2,}/g, " ");
+    return withSingleBlanks(this.#field(name).value);
   }
 
   #field(name: string): HTMLInputElement {

@@ -1,5 +1,6 @@
 import { html } from "lit-html";
 import type { RoleMenu } from "../../../src/core/roleMenus.ts";
+import { withSingleBlanks } from "../../../src/utils/singleBlanks.ts";
 import { runCommand } from "../../runtime/command.ts";
 import { openingOf } from "../../runtime/dialogs.ts";
 import { Form } from "../../runtime/forms.ts";
@@ -38,7 +39,7 @@ export async function openLinkDialog({ id, role }: Holder, refresh: () => unknow
       void runCommand({
         url: "user/link/generation",
         method: "POST",
-        data: { userId: id, redirectPage, name: name.replaceAll(/\s{2,}/g, " ").trim() },
+        data: { userId: id, redirectPage, name: withSingleBlanks(name) },
         button,
         opening,
         refresh,
