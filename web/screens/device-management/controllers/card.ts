@@ -101,10 +101,8 @@ async function RefreshControllerInfo(): Promise<void> {
   const opened = card;
   if (!opened?.isOpen()) return;
   const isNews = reports.poll();
-  const { id, serial } = opened.controller;
-  const isSame = (row: ControllerRecord) => row.id === id && row.inSystem;
   // Its row may have come to another page.
-  const now = controllers.rows.find(isSame) ?? (await search(serial)).find(isSame);
+  const now = rowOf(opened, controllers.rows) ?? rowOf(opened, await search(opened));
   if (!now || !isNews() || !opened.isOpen()) return;
   const { parameters, changed } = opened;
   // A door switches its modes by itself, too. One that was chosen here stays.
@@ -115,7 +113,15 @@ async function RefreshControllerInfo(): Promise<void> {
   if (isReady(now) && !hasFreshLockTimes(parameters)) void readLockTimes(opened);
 }
 
-async function search(serial: ControllerRecord["serial"]): Promise<ControllerRecord[]> {
+function rowOf(
+  { controller: { id } }: Card,
+  rows: readonly ControllerRecord[],
+): ControllerRecord | undefined {
+  return rows.find((row) => row.id === id && row.inSystem);
+}
+
+/** Lists all that the controller may be among. To ask for its settings would have them read from the door each time. */
+async function search({ controller: { serial } }: Card): Promise<ControllerRecord[]> {
   const { ok, reply } = await QueryAjax<ControllerRecord[]>({
     url: `controllers?start=0&length=100&search[value]=${serial}`,
     method: "GET",
