@@ -365,15 +365,15 @@ test("each window keeps its own filter, and a new one begins with the last choic
   const first = await pages.open(PATH, { login: root });
   const openWindow = async () => {
     const page = await first.context().newPage();
-    const directions: (string | null)[] = [];
+    const filters: object[] = [];
     page.on("request", (request) => {
-      if (request.url().endsWith("verification/event")) directions.push(request.postDataJSON().direction);
+      if (request.url().endsWith("verification/event")) filters.push(request.postDataJSON());
     });
-    /** Does something, after which the window lists those of one direction, or all. */
+    /** Does something, after which the window lists everybody of one direction, or of all. */
     return async (act: (page: Page) => Promise<unknown>, direction: string | null) => {
-      directions.length = 0;
+      filters.length = 0;
       await act(page);
-      await soon(() => directions.at(-1)).toBe(direction);
+      await soon(() => filters.at(-1)).toMatchObject({ direction, employees: null });
     };
   };
   const load = (page: Page) => page.goto(PATH);
@@ -388,6 +388,8 @@ test("each window keeps its own filter, and a new one begins with the last choic
   await yard((page) => look(page, "Entry"), "inside");
   await hall(look, null);
   await hall(load, null);
+  // One more window has chosen somebody.
+  await first.context().addCookies([{ name: "filterEmployees", value: "1", url: first.url() }]);
   await hall((page) => look(page, "Exit"), "outside");
   await yard(load, "inside");
   await another(load, "outside");

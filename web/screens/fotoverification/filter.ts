@@ -50,7 +50,9 @@ function stored(name: keyof Filter): string | null {
 
 /** False when the browser didn't take it. */
 export function storeFilter(name: keyof Filter, value: string | null): boolean {
-  const isTaken = writeCookie(cookies[name], value || "null");
-  if (isTaken) sessionStorage[cookies[name]] = value || "null";
-  return isTaken;
+  if (!writeCookie(cookies[name], value || "null")) return false;
+  sessionStorage[cookies[name]] = value || "null";
+  // Another window may have left the others there.
+  for (const cookie of Object.values(cookies)) writeCookie(cookie, sessionStorage[cookie]);
+  return true;
 }
