@@ -127,6 +127,18 @@ test("today begins anew at midnight, and a period that was chosen doesn't move",
   expect(await page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("12");
 });
 
+test("a calendar that somebody looks through stays where it is", async () => {
+  page = await pages.open(PASSAGES, { login: root });
+  await page.clock.install({ time: new Date("2025-03-12T12:00") });
+  await page.reload();
+  await unfold();
+  await page.getByLabel("From").click();
+  await page.locator(".open .flatpickr-prev-month").click();
+  await Promise.all([page.waitForResponse(/\/reports\/passages/), page.clock.runFor(10_000)]);
+  await page.locator(".open .flatpickr-day:not(.prevMonthDay)", { hasText: "14" }).click();
+  expect(await page.getByLabel("From").inputValue()).toBe("14/02/2025 00:00");
+});
+
 test("a closed filter opens where it holds the figures back", async () => {
   page = await pages.open(PASSAGES, { login: root });
   await unfold();

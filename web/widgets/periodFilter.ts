@@ -79,7 +79,7 @@ export function PeriodFilterApply(key: string): void {
  * and the last 24 go on each moment, unless only the `days` count.
  */
 export function PeriodFilterFollow(pace?: "days"): Period | undefined {
-  const isEdited = document.querySelector(".j-time-events-logs input:focus");
+  const isEdited = document.querySelector(".j-time-events-logs input:focus, .flatpickr-calendar.open");
   const key = select()?.value ?? FREE;
   const isKept = isEdited || (pace === "days" && ROLLING.includes(key));
   const period = isKept ? undefined : PeriodFilterRange(key);

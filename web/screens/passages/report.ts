@@ -38,7 +38,7 @@ let zones: readonly Zone[] | null | undefined = null;
 export async function loadReport(chosen: PassagesFilterParams): Promise<void> {
   filter = chosen;
   box.ariaBusy = "true";
-  await load(answers.open());
+  await load(chosen, answers.open());
 }
 
 /** Counts anew. What is shown stays after a failure. */
@@ -47,20 +47,23 @@ export async function refreshReport(): Promise<boolean> {
   if (!filter.fromDate) return true;
   // What was typed belongs to a start, which mustn't change each moment.
   const period = PeriodFilterFollow("days");
-  if (period) filter.fromDate = doorTimeOf(period.fromDate.getTime());
-  return load(answers.poll(), true);
+  const fromDate = period ? doorTimeOf(period.fromDate.getTime()) : filter.fromDate;
+  return load({ ...filter, fromDate }, answers.poll(), true);
 }
 
-async function load(isWanted: () => boolean, isPoll = false): Promise<boolean> {
-  const fields = Object.entries(filter).filter(([, value]) => value !== undefined);
+async function load(chosen: PassagesFilterParams, isWanted: () => boolean, isPoll = false): Promise<boolean> {
+  const fields = Object.entries(chosen).filter(([, value]) => value !== undefined);
   const { ok, reply } = await QueryAjax<PassagesReport>({
     url: `reports/passages?${fields.map(([name, value]) => `${name}=${value}`).join("&")}`,
     method: "GET",
     isPoll,
   });
   if (!isWanted()) return ok;
-  if (ok) zones = reply.data?.result ?? [];
-  else if (!isPoll) zones = undefined;
+  if (ok) {
+    // Until then the figures, and what was typed, are those of the former day.
+    filter = chosen;
+    zones = reply.data?.result ?? [];
+  } else if (!isPoll) zones = undefined;
   box.ariaBusy = null;
   markRefresh(find(".j-refresh"), !ok);
   drawReport();
