@@ -211,8 +211,10 @@ onBothEngines((database) => {
       data: [{ cookie: expect.stringMatching(/^[0-9a-f]{64}$/) }],
     });
 
-    expect(await UsersAuthLinks.findPresented({ urlLink: "url" }, "key")).toMatchObject({ status: "OK" });
-    expect(await UsersAuthLinks.findPresented({ id: link.data.id }, "other")).toMatchObject({
+    expect(await UsersAuthLinks.findPresented({ urlLink: "url" }, ["other", "key"])).toMatchObject({
+      status: "OK",
+    });
+    expect(await UsersAuthLinks.findPresented({ id: link.data.id }, ["other"])).toMatchObject({
       status: "ERROR_NOT_FOUND",
     });
     expect(await User.authByLink("url")).toMatchObject({ data: { id: anna.id } });
@@ -240,17 +242,17 @@ onBothEngines((database) => {
     const key = "k".repeat(200);
     const row = { id: 500, userId: anna.id, urlLink: "old", cookie: key, redirectPage: "/index.html" };
     await UsersAuthLinks.import([row] as Parameters<typeof UsersAuthLinks.import>[0]);
-    for (const presented of ["wrong", "", undefined])
+    for (const presented of [["wrong"], [""], []])
       expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, presented)).not.toMatchObject({
         status: "OK",
       });
     for (const _ of ["first", "second"])
-      expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, key)).toMatchObject({ status: "OK" });
+      expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, [key])).toMatchObject({ status: "OK" });
     const stored = await UsersAuthLinks.export();
     if (!isOk(stored)) throw stored;
     const digest = stored.data[0]?.cookie;
     expect(digest).toHaveLength(64);
-    expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, digest)).not.toMatchObject({
+    expect(await UsersAuthLinks.findPresented({ urlLink: "old" }, [String(digest)])).not.toMatchObject({
       status: "OK",
     });
   });

@@ -71,13 +71,13 @@ export class UsersAuthLinks extends ExchangeableModel<Columns> {
     }, reduceModelResponse);
   }
 
-  /** The link, provided that the browser which asks holds its cookie key. */
-  findPresented(link: { id: number } | { urlLink: string }, cookieKey: unknown) {
+  /** The link, provided that its cookie key is among those of the browser which asks. */
+  findPresented(link: { id: number } | { urlLink: string }, cookieKeys: readonly string[]) {
     return attempt(async () => {
-      const found = typeof cookieKey === "string" && (await this.table.findOne(link));
-      if (!found || !(await this.matches(found, cookieKey)))
-        return failure("ERROR_NOT_FOUND", "User auth link not found.");
-      return ok("OK", withoutCookie(found));
+      const found = await this.table.findOne(link);
+      for (const key of cookieKeys)
+        if (found && (await this.matches(found, key))) return ok("OK", withoutCookie(found));
+      return failure("ERROR_NOT_FOUND", "User auth link not found.");
     }, reduceModelResponse);
   }
 

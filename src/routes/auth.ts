@@ -2,7 +2,7 @@ import type { Request, Response } from "express";
 import passport from "passport";
 import { models } from "../models/index.ts";
 import { isOk } from "../utils/response.ts";
-import { keepLinkKey, linkKeyOf } from "./frame/linkCookie.ts";
+import { keepLinkKeys, linkKeysOf } from "./frame/linkCookie.ts";
 import { loginLimiter } from "./frame/loginLimiter.ts";
 import { isOpenedByPerson, redirectToLogin } from "./frame/loginPage.ts";
 import { type Answer, route } from "./frame/route.ts";
@@ -15,6 +15,7 @@ export const router = createRouter();
 router.post(
   "/login",
   loginLimiter,
+  keepLinkKeys,
   route("AUTH", "LOGIN", { journal: "always", user: "core" }, async (request, { response }) => {
     const login = typeof request.body.login === "string" ? request.body.login : "";
     if (request.user) return refusal("LOGIN_ALREADY_DONE", login);
@@ -26,6 +27,7 @@ router.post(
 router.get(
   "/login/:link",
   loginLimiter,
+  keepLinkKeys,
   route(
     "AUTH",
     "LOGIN_BY_USERS_AUTH_LINK",
@@ -40,15 +42,11 @@ router.get(
 
 async function followLink(request: Request, response: Response): Promise<Answer> {
   const urlLink = request.params.link as string;
-  const key = linkKeyOf(request);
-  const link = await models.UsersAuthLinks.findPresented({ urlLink }, key);
+  const link = await models.UsersAuthLinks.findPresented({ urlLink }, linkKeysOf(request));
   if (link.status === "ERROR_NOT_FOUND")
     return { key: "LOGIN_BY_LINK_ERROR_NOT_FOUND_INCORRECT", data: null };
   if (!isOk(link)) throw link;
-  const openPage = () => {
-    keepLinkKey(request, response, String(key));
-    return { reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) };
-  };
+  const openPage = () => ({ reply: () => response.redirect(link.data.redirectPage || INDEX_HTML) });
   // Wall screens have such a link for a start page, and open it in each new window.
   if (request.user?.id === link.data.userId)
     return { key: "LOGIN_OK", details: ` LOGIN: [${request.user.login}]`, ...openPage() };

@@ -19,7 +19,7 @@ function send(page: Page, method: string, path: string, data?: object) {
   );
 }
 
-test("who was signed in over HTTPS can sign in over HTTP, and the links made there go on over HTTPS", async ({
+test("who was signed in over HTTPS can sign in over HTTP, and whatever link was made works over HTTPS", async ({
   onTestFinished,
 }) => {
   const api = await serveApi();
@@ -43,19 +43,20 @@ test("who was signed in over HTTPS can sign in over HTTP, and the links made the
   stopHttps();
   const open = ({ server, protocol }: typeof secure) =>
     page.goto(`${protocol}://site.test:${(server.address() as AddressInfo).port}/version`);
-  let link = { data: { id: 0 } };
-  const check = () => send(page, "GET", `/link/check/${link.data.id}`);
+  const links: number[] = [];
+  const check = (id?: number) => send(page, "GET", `/link/check/${id}`);
   for (const web of [secure, createWebServer(serve)]) {
     await once(web.server.listen(0, "127.0.0.1"), "listening");
     onTestFinished(() => void web.server.close());
     await open(web);
     await send(page, "POST", "/login", { login: "root", password: "root password" });
-    link = await send(page, "POST", "/user/link/generation", { userId: 2 });
-    expect(await check()).toMatchObject({ messageCode: "OK_VALID_LINK" });
+    const { data } = await send(page, "POST", "/user/link/generation", { userId: 2 });
+    links.push(data.id);
+    expect(await check(data.id)).toMatchObject({ messageCode: "OK_VALID_LINK" });
     expect(findLogin(last)).toBeDefined();
     expect(await senderOf(last)).toMatchObject({ login: "root" });
   }
   const response = await open(secure);
-  expect(await check()).toMatchObject({ messageCode: "OK_VALID_LINK" });
+  for (const id of links) expect(await check(id)).toMatchObject({ messageCode: "OK_VALID_LINK" });
   expect(response?.headers()["strict-transport-security"]).toMatch(/^max-age=0\b/);
 });

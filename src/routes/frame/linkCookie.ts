@@ -1,21 +1,40 @@
-import type { Request, Response } from "express";
+import type { Request, RequestHandler, Response } from "express";
 import { cookieOf, overHttps } from "./read.ts";
 
-const NAME = "userLogin";
-const SECURE_NAME = overHttps(NAME);
+/* A browser may hold two keys: of the last link that was made in it over HTTP, and of the last over HTTPS. */
+
+const PLAIN = "userLogin";
+const SECURE = overHttps(PLAIN);
 
 /** Browsers keep no cookie for longer. */
 const LIFETIME_MS = 400 * 24 * 60 * 60 * 1000;
 
-/** The key by which a browser may use its personal login links. Where it has two, the one from HTTP is newer. */
-export function linkKeyOf(request: Request): string | undefined {
-  return cookieOf(request, NAME) ?? cookieOf(request, SECURE_NAME);
+/** The keys by which a browser may use its personal login links. */
+export function linkKeysOf(request: Request): string[] {
+  return [PLAIN, SECURE].flatMap((name) => cookieOf(request, name) ?? []);
 }
 
-/** Has to be called now and then for a key that is in use. */
-export function keepLinkKey({ secure }: Request, response: Response, key: string): void {
-  const name = secure ? SECURE_NAME : NAME;
-  response.cookie(name, key, { httpOnly: true, sameSite: "lax", secure, maxAge: LIFETIME_MS });
-  // Former versions gave that name to both, and one from HTTPS would keep others away.
-  if (secure) response.clearCookie(NAME);
+export function storeLinkKey({ secure }: Request, response: Response, key: string): void {
+  store(response, secure ? SECURE : PLAIN, key);
+}
+
+/**
+ * Stores the keys of a browser anew, before it forgets them. Former versions stored the plain one over HTTPS, too, where it
+ * kept later ones away.
+ */
+export const keepLinkKeys: RequestHandler = (request, response, next) => {
+  for (const name of [PLAIN, SECURE]) {
+    const key = cookieOf(request, name);
+    if (key) store(response, name, key);
+  }
+  next();
+};
+
+function store(response: Response, name: string, key: string): void {
+  response.cookie(name, key, {
+    httpOnly: true,
+    sameSite: "lax",
+    secure: name === SECURE,
+    maxAge: LIFETIME_MS,
+  });
 }

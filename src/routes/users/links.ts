@@ -5,7 +5,7 @@ import type { UserLink } from "../../models/usersAuthLinks.ts";
 import { isOk } from "../../utils/response.ts";
 import { maybeText, optional, recordOf, text, whole } from "../frame/fields.ts";
 import type { Json } from "../frame/json.ts";
-import { keepLinkKey, linkKeyOf } from "../frame/linkCookie.ts";
+import { linkKeysOf, storeLinkKey } from "../frame/linkCookie.ts";
 import { idOf } from "../frame/read.ts";
 import { answerTo, because, route } from "../frame/route.ts";
 import { createRouter } from "../frame/router.ts";
@@ -35,7 +35,7 @@ router.post(
       const message = ` MESSAGE: [${link.message}]`;
       const details = `${message} USER_ID: [${userId}]`;
       if (isOk(link)) {
-        keepLinkKey(request, response, cookieKey);
+        storeLinkKey(request, response, cookieKey);
         return { key: "USERS_LINK_GENERATION_OK", details, data: link.data, journal: true };
       }
       const failed = answerTo(
@@ -99,7 +99,7 @@ router.get(
   route("SYSTEM_USER", "GET_USERS_LINKS", "exceptions", async (request) => {
     const id = idOf(request.params.id);
     if (request.user?.role !== UserRole.ADMIN || !id) return { key: "ERROR_INVALID_PARAMETER" };
-    const link = await models.UsersAuthLinks.findPresented({ id }, linkKeyOf(request));
+    const link = await models.UsersAuthLinks.findPresented({ id }, linkKeysOf(request));
     if (link.status === "ERROR_NOT_FOUND") return { key: "ERROR_INVALID_LINK" };
     if (!isOk(link)) throw link;
     return { key: "OK_VALID_LINK" };
