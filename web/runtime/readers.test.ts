@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import english from "../../lang/en.json" with { type: "json" };
 import { type Field, type Reader, Refusal } from "./forms.ts";
 import { LANG_FILE } from "./language.ts";
-import { filled, ipAddress, optional, validateEmail, wholeNumber } from "./readers.ts";
+import { filled, ipAddress, optional, shortText, validateEmail, wholeNumber } from "./readers.ts";
 
 Object.assign(LANG_FILE, english);
 
@@ -25,6 +25,8 @@ test.each<[string, string, Reader, unknown]>([
   ["an address", "192.168.1.2.5", ipAddress, noAddress],
   ["a name", " Gate ", filled, "Gate"],
   ["a name", "  ", filled, refused("Fill in this field")],
+  ["a short text", " ".repeat(255), shortText, " ".repeat(255)],
+  ["a short text", " ".repeat(256), shortText, refused("At most 255 characters")],
 ])("%s out of %j", (_what, typed, read, taken) => {
   expect(read(typed, {} as Field)).toEqual(taken);
 });

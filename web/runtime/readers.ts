@@ -5,6 +5,15 @@ import { withNumbers } from "./text.ts";
 /** Takes what is typed as it stands, also when it's empty. */
 export const anyText = (typed: string): string => typed;
 
+/** What the server keeps of a name. */
+const LONGEST_NAME = 255;
+
+/** The same for what has no more room than a name. */
+export function shortText(typed: string): string | Refusal {
+  const { tooLong } = LANG_FILE.field;
+  return typed.length <= LONGEST_NAME ? typed : new Refusal(withNumbers(tooLong, { MOST: LONGEST_NAME }));
+}
+
 /** Blanks alone are no text. */
 export function filled(typed: string): string | Refusal {
   return typed.trim() || new Refusal(LANG_FILE.field.empty);

@@ -3,7 +3,7 @@ import type { ControllerParameters } from "../../../../src/routes/controllerSett
 import { find } from "../../../runtime/dom.ts";
 import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { anyText, ticked } from "../../../runtime/readers.ts";
+import { anyText, shortText, ticked } from "../../../runtime/readers.ts";
 import { doorTimeText, instantText } from "../../../runtime/time.ts";
 import { nameWithHelp } from "../../../widgets/cells.ts";
 import { TIMEZONE_FILE } from "../../../widgets/timeZones.ts";
@@ -88,8 +88,8 @@ export function settingsFields(parameters: ControllerParameters, now: Controller
 
 /** What can be changed. Block modes stand there only for a controller that has them. */
 export const settingsForm = new Form(find(".j-controller-settings"), {
-  name: anyText,
-  desc: anyText,
+  name: shortText,
+  desc: shortText,
   isInverseDirection: ticked,
   activeGeneralTime: ticked,
   utcTimeZoneId: Number,

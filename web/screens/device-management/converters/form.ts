@@ -3,7 +3,7 @@ import { type Opening, openingOf } from "../../../runtime/dialogs.ts";
 import { find } from "../../../runtime/dom.ts";
 import { Form, type Typed } from "../../../runtime/forms.ts";
 import { LANG_FILE } from "../../../runtime/language.ts";
-import { anyText, filled, ipAddress, isIpAddress, ticked, wholeNumber } from "../../../runtime/readers.ts";
+import { filled, ipAddress, isIpAddress, shortText, ticked, wholeNumber } from "../../../runtime/readers.ts";
 import { converters, RefreshConverter } from "./list.ts";
 import type { ConverterRecord } from "./record.ts";
 
@@ -31,14 +31,14 @@ const hint = find(".j-key-kept", dialog);
 let edited: ConverterRecord | undefined;
 
 const form = new Form(dialog, {
-  name: anyText,
+  name: shortText,
   // Behind some lines stands the name of a host.
   address: (typed) => (edited && !isIpAddress(edited.line.address ?? "") ? filled(typed) : ipAddress(typed)),
   port: wholeNumber(1, HIGHEST_PORT),
   // The server keeps a key that it has, and never tells it.
   authorizationKey: (typed) => (edited?.line.authKeySet && !typed ? undefined : filled(typed)),
   type: (chosen) => chosen as Line["type"],
-  desc: anyText,
+  desc: shortText,
   repeated: ticked,
 });
 const address = form.field("address");
