@@ -296,7 +296,7 @@ export class Controller {
     log.watch("TIME_ZONE", this.props.timeZoneCheck());
   }
 
-  /** As they are stored. What the last process has sent since, or the device that has come to the door, nobody knows. */
+  /** As they are stored. Whether the door has them it has yet to tell. */
   takeLockTimes({ isOwed, ...times }: StoredLockTimes): void {
     this.lastLockParams = times;
     this.owesLockTimes = isOwed;
