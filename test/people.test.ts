@@ -503,7 +503,8 @@ describe.each(dialects)("%s", (dialect) => {
   test("a blank too many in a name or a search hides nobody", async () => {
     const id = await addPerson({ fullName: "Moss  Tina" });
     const found = (text: string) => api.root.get(`/employees/all?${table("fullName", "data", text)}`);
-    expect(await found("%20Moss%20Tina%20")).toMatchObject({ body: { data: [{ id }] } });
+    for (const text of ["%20Moss%20Tina%20", "Moss%20%20Tina"])
+      expect(await found(text)).toMatchObject({ body: { data: [{ id }] } });
     const again = await ask("POST", "/worker", {
       ...anna,
       personalSettings: everywhere,

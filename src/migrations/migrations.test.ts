@@ -146,7 +146,7 @@ describe.each(dialects)("%s", (dialect) => {
 
   test("a name with several blanks gets single ones", async () => {
     await start();
-    await database.execute(`UPDATE "Employees" SET "fullName" = 'Moss   Tina  Ida'`);
+    await database.execute(`UPDATE "Employees" SET "fullName" = ' Moss   Tina\u00a0 Ida'`);
     await database.execute(`UPDATE "Versions" SET "version" = 'v_2_8'`);
     await start();
     expect((await database.select('SELECT "fullName" FROM "Employees"'))[0]).toEqual({

@@ -7,9 +7,10 @@ const MARK = "\u0001";
 export const v_2_9: Step = {
   async up(schema) {
     if (!(await schema.tables()).has("Employees")) return;
-    const marked = `REPLACE("fullName", ' ', ' ${MARK}')`;
-    const single = `REPLACE(REPLACE(${marked}, '${MARK} ', ''), '${MARK}', '')`;
-    await schema.fill("Employees", "fullName", single, `"fullName" LIKE '%  %'`);
+    const plain = `REPLACE(REPLACE("fullName", '\u00a0', ' '), '\t', ' ')`;
+    const marked = `REPLACE(${plain}, ' ', ' ${MARK}')`;
+    const single = `TRIM(REPLACE(REPLACE(${marked}, '${MARK} ', ''), '${MARK}', ''))`;
+    await schema.fill("Employees", "fullName", single, `"fullName" <> ${single}`);
   },
   async down() {},
 };

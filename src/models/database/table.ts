@@ -9,6 +9,7 @@ import {
   type WhereOptions,
 } from "sequelize";
 import { groupBy } from "../../utils/groupBy.ts";
+import { withSingleBlanks } from "../../utils/singleBlanks.ts";
 import { attributesOf, type Columns, LONGEST_STRING, type NewRow, type Row } from "./columns.ts";
 import { Conditions, matchesNothing } from "./conditions.ts";
 import type { Connection } from "./connection.ts";
@@ -299,12 +300,17 @@ export class Table<C extends Columns> {
   ): Where<C> {
     if (text.includes("\0") || text.length > 2 * LONGEST_STRING)
       return { id: matchesNothing } as WhereOptions;
-    const { comparator, pattern } = searchPattern(text, this.connection.isSqlite);
-    const found = columns.map((column) =>
-      Sequelize.where(
-        typeof column === "string" ? this.reached(column) : column,
-        comparator,
-        pattern as never,
+    // The names of people have single blanks, other texts those that were typed.
+    const patterns = [...new Set([text, withSingleBlanks(text)])].map((form) =>
+      searchPattern(form, this.connection.isSqlite),
+    );
+    const found = columns.flatMap((column) =>
+      patterns.map(({ comparator, pattern }) =>
+        Sequelize.where(
+          typeof column === "string" ? this.reached(column) : column,
+          comparator,
+          pattern as never,
+        ),
       ),
     );
     return { [Op.or]: found } as WhereOptions;

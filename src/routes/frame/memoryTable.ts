@@ -1,4 +1,5 @@
 import type { Request } from "express";
+import { withSingleBlanks } from "../../utils/singleBlanks.ts";
 import { withoutDots } from "../../utils/withoutDots.ts";
 import type { TableReply } from "./list.ts";
 import { deviceTableRequest, type SortColumns } from "./read.ts";
@@ -35,7 +36,7 @@ function searchData(record: object, text: string): boolean {
 }
 
 function searchable(text: string): string {
-  return withoutDots(text.toLowerCase());
+  return withoutDots(withSingleBlanks(text).toLowerCase());
 }
 
 /** Numbers come first, also those held as text, then texts, then rows without a value; "desc" turns it round. */

@@ -1,7 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import type { Request } from "express";
 import { naturalNumber } from "../../utils/numbers.ts";
-import { withSingleBlanks } from "../../utils/singleBlanks.ts";
 
 /** Who has sent a request, as the logs name them. */
 export function loginOf({ user }: Request): string {
@@ -114,7 +113,7 @@ function pageOf<Key>(
     draw,
     limit: limit && Math.min(limit, PAGE_LIMIT),
     offset: naturalNumber(start),
-    whereLike: typeof search?.value === "string" ? withSingleBlanks(search.value) : "",
+    whereLike: typeof search?.value === "string" ? search.value.trim() : "",
     order: !first ? [] : key === undefined ? unsorted(column) : [[key, String(first.dir)]],
   };
 }
