@@ -127,6 +127,21 @@ test("today begins anew at midnight, and a period that was chosen doesn't move",
   expect(await page.getByLabel("Assembly hall: BEFORE").inputValue()).toBe("12");
 });
 
+test("whoever saves today the next morning saves the new day", async () => {
+  page = await pages.open(PASSAGES, { login: root });
+  await page.clock.install({ time: new Date("2025-03-12T23:00") });
+  await page.reload();
+  await unfold();
+  await page.getByLabel("Live").uncheck();
+  const period = page.locator(".j-period-select");
+  await period.selectOption("today");
+  await page.clock.fastForward("09:00:00");
+  await page.getByRole("button", { name: "Save the settings" }).click();
+  expect(await page.getByLabel("From").inputValue()).toBe("13/03/2025 00:00");
+  await page.reload();
+  expect(await period.inputValue()).toBe("today");
+});
+
 test("a calendar that somebody looks through stays where it is", async () => {
   page = await pages.open(PASSAGES, { login: root });
   await page.clock.install({ time: new Date("2025-03-12T12:00") });

@@ -95,7 +95,6 @@ export class WatchFilter {
 
   /** Reads the whole filter, and lists what passes it. */
   apply = async (): Promise<void> => {
-    PeriodFilterFollow("days");
     const dates = this.#readDates();
     if (!dates) return;
     const { "from-date": from = 0, "to-date": to } = dates;
@@ -104,6 +103,7 @@ export class WatchFilter {
 
   /** Nothing when a field can't be taken. A closed filter opens to show it. */
   #readDates() {
+    PeriodFilterFollow("days");
     const dates = this.#dates.read();
     if (!dates && !(this.#field("from-date").value && this.#field("to-date").value))
       ShowMessage("error", "EMPTY_INPUT");
