@@ -38,6 +38,13 @@ const hall = zone(3, "Assembly hall", 1240, 1105);
 const row = (name: string) => page.getByRole("row", { name });
 const cells = async (name: string) => (await row(name).locator("td").allInnerTexts()).slice(3);
 const unfold = () => page.getByRole("button", { name: "Show or hide the filter" }).click();
+/** Opens the page and its filter at a local time. */
+const openAt = async (time: string, replies?: Record<string, unknown>) => {
+  page = await pages.open(PASSAGES, { login: root, replies });
+  await page.clock.install({ time: new Date(time) });
+  await page.reload();
+  await unfold();
+};
 
 test("a passage raises the count while somebody types how many were there before", async () => {
   await openYard(pages, CARD);
@@ -106,12 +113,9 @@ test("today begins anew at midnight, and a period that was chosen doesn't move",
     starts.push(Number(new URL(request.url()).searchParams.get("fromDate")));
     return counted(hall);
   };
-  page = await pages.open(PASSAGES, { login: root, replies: { [REPORT]: report } });
-  await page.clock.install({ time: new Date("2025-03-12T23:59:50") });
-  await page.reload();
+  await openAt("2025-03-12T23:59:50", { [REPORT]: report });
   await row("Assembly hall").waitFor();
   expect(starts.at(-1)).toBe(Date.UTC(2025, 2, 12));
-  await unfold();
   const period = page.locator(".j-period-select");
   // Whoever has chosen it leaves the focus there.
   await period.focus();
@@ -128,10 +132,7 @@ test("today begins anew at midnight, and a period that was chosen doesn't move",
 });
 
 test("whoever saves today the next morning saves the new day", async () => {
-  page = await pages.open(PASSAGES, { login: root });
-  await page.clock.install({ time: new Date("2025-03-12T23:00") });
-  await page.reload();
-  await unfold();
+  await openAt("2025-03-12T23:00");
   await page.getByLabel("Live").uncheck();
   const period = page.locator(".j-period-select");
   await period.selectOption("today");
@@ -143,10 +144,7 @@ test("whoever saves today the next morning saves the new day", async () => {
 });
 
 test("a calendar that somebody looks through stays where it is", async () => {
-  page = await pages.open(PASSAGES, { login: root });
-  await page.clock.install({ time: new Date("2025-03-12T12:00") });
-  await page.reload();
-  await unfold();
+  await openAt("2025-03-12T12:00");
   await page.getByLabel("From").click();
   await page.locator(".open .flatpickr-prev-month").click();
   await Promise.all([page.waitForResponse(/\/reports\/passages/), page.clock.runFor(10_000)]);
