@@ -41,7 +41,7 @@ passport.use(
   ),
 );
 
-/** Neither has the name that former versions gave to both. */
+/** Former versions had another name for both. A browser may still hold that one from HTTPS, which can't be replaced over HTTP. */
 const COOKIE = "session";
 const plainSessions = sessionsBy(COOKIE);
 const secureSessions = sessionsBy(overHttps(COOKIE));

@@ -30,7 +30,7 @@ test("who was signed in over HTTPS can sign in over HTTP, and whatever link was 
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ ignoreHTTPSErrors: true });
   // Former versions have left these.
-  const former = { value: "x", domain: "site.test", path: "/", secure: true };
+  const former = { value: "former", domain: "site.test", path: "/", secure: true };
   await page.context().addCookies(["connect.sid", "userLogin"].map((name) => ({ name, ...former })));
 
   let last = {} as IncomingMessage;
@@ -53,6 +53,7 @@ test("who was signed in over HTTPS can sign in over HTTP, and whatever link was 
     const { data } = await send(page, "POST", "/user/link/generation", { userId: 2 });
     links.push(data.id);
     expect(await check(data.id)).toMatchObject({ messageCode: "OK_VALID_LINK" });
+    expect(last.headers.cookie).not.toContain("userLogin=former");
     expect(findLogin(last)).toBeDefined();
     expect(await senderOf(last)).toMatchObject({ login: "root" });
   }

@@ -29,6 +29,7 @@ const works = new WeakMap<Element, unknown>();
 /** Runs one request of a button at a time, with its busy mark. */
 export async function whileBusy<T>(button: HTMLElement, work: () => Promise<T>): Promise<T> {
   works.set(button, work);
+  // However quick the answer is, a double click asks only once.
   button.dataset.asks = "";
   buttonLoader(button, "start");
   try {

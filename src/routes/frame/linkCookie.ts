@@ -18,15 +18,15 @@ export function storeLinkKey({ secure }: Request, response: Response, key: strin
   store(response, secure ? SECURE : PLAIN, key);
 }
 
-/**
- * Stores the keys of a browser anew, before it forgets them. Former versions stored the plain one over HTTPS, too, where it
- * kept later ones away.
- */
+/** Stores the keys of a browser anew, before it forgets them. */
 export const keepLinkKeys: RequestHandler = (request, response, next) => {
-  for (const name of [PLAIN, SECURE]) {
-    const key = cookieOf(request, name);
-    if (key) store(response, name, key);
-  }
+  const [plain, secure] = [PLAIN, SECURE].map((name) => cookieOf(request, name));
+  if (secure) store(response, SECURE, secure);
+  if (plain && request.secure && !secure) {
+    // Former versions stored it by the plain name, too. It stays safe, and no longer keeps those away that are made over HTTP.
+    store(response, SECURE, plain);
+    response.clearCookie(PLAIN);
+  } else if (plain) store(response, PLAIN, plain);
   next();
 };
 
