@@ -420,9 +420,16 @@ test("each of 300 people has a row of a readable height in the chart of a depart
 });
 
 test("whoever came in and went out today is in the timesheet, in its workbook and among the movements", async () => {
-  await openYard(pages, CARD);
+  const browser = await openYard(pages, CARD);
   const door = pages.site.controller(2);
+  const recorded = async () => {
+    const { body } = await browser.get("/controllers/event?draw=1&start=0&length=1");
+    return (body as { data: { recordsFiltered: number } }).data.recordsFiltered;
+  };
+  const before = await recorded();
   expect([door.badge(CARD, "in"), door.badge(CARD, "out")]).toEqual(["admitted", "admitted"]);
+  // A report tells only what is recorded by then.
+  await expect.poll(recorded).toBe(before + 2);
   await open();
   const nextHour = new Date(Date.now() + 3_600_000);
   const [year, month, day] = [nextHour.getFullYear(), nextHour.getMonth() + 1, nextHour.getDate()];
