@@ -171,7 +171,8 @@ onBothEngines((database) => {
       most = Math.max(most, numbersIn(2).length);
       expect(numbersIn(2)).toEqual(numbersOf(next));
     });
-    expect(most).toBeLessThan(200);
+    // The former write has ended early.
+    expect(most).toBeLessThan(others.length);
     await waitUntil(async () => expect(await database.models.RequestedCardWrite.table.count()).toBe(0));
   });
 
