@@ -92,6 +92,11 @@ export class Site {
     this.#faults.add(kind, options);
   }
 
+  /** From now on each answer takes its time, as on a real line: what has begun isn't over before anybody can come between. */
+  slowDown(ms: number): void {
+    this.fault("late", { ms, times: Number.POSITIVE_INFINITY });
+  }
+
   /** From now on all answers come whole and in time. */
   endFaults(): void {
     this.#faults.end();

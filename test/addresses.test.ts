@@ -193,6 +193,6 @@ test("a used converter takes the place of a dead one, though it has a record of 
   const used = await converter(bus, 500, ports[bus]);
   sites = [used];
   // Whoever looks for converters can be faster than a line on which each answer takes its time.
-  used.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+  used.slowDown(20);
   await soon(async () => expect(await online()).toHaveLength(BUSES[bus] ?? 0), 40_000);
 });

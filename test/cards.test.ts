@@ -73,6 +73,7 @@ async function history(address: number): Promise<string[]> {
 
 test("during a write of all cards doors open at once and a fire evacuates them, and it goes on after that", async () => {
   await soon(() => expect(site.requests.some(({ address }) => address === GATE)).toBe(true));
+  site.slowDown(2);
   await synchronise();
   await soon(() => expect(cardsAt(GATE)).toBeGreaterThan(100), 30_000);
   const begin = Date.now();
@@ -81,6 +82,7 @@ test("during a write of all cards doors open at once and a fire evacuates them, 
   site.controller(3).fire(true);
   await soon(() => expect(site.controller(OFFICE).status.evacuation).toBe(true), 10_000);
   expect(cardsAt(GATE)).toBeLessThan(CARDS);
+  site.endFaults();
   site.controller(3).fire(false);
   await ask("POST", "/mode", { mode: "NORMAL" });
   await soon(() => expect(cardsAt(GATE)).toBe(CARDS), 60_000);
@@ -95,10 +97,12 @@ test("a door gets all its cards when the server was killed while it wrote them",
       .memory(0xa0, bank)
       .fill(0x55, 0xc0 + 8 * 500);
   site.controller(GATE).put("DDDDDD");
+  site.slowDown(2);
   await synchronise();
   await soon(() => expect(cardsAt(GATE)).toBeGreaterThan(600));
   await server.stop("SIGKILL");
   expect(cardsAt(GATE)).toBeLessThan(CARDS);
+  site.endFaults();
   await server.start();
   browser = await server.asRoot();
   await soon(() => expect(cardsAt(GATE)).toBe(CARDS), 60_000);

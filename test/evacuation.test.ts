@@ -120,7 +120,7 @@ describe("a fire opens every door within 5 s", () => {
 
   test("also on a slow line, where none is taken for faulty", async () => {
     const { site, root } = await openSite(4);
-    site.fault("late", { times: 10_000, ms: 450 });
+    site.slowDown(450);
     await begin(root);
     await within(5000, () => expect(locked(site)).toEqual([]));
     const mode = { body: { data: { stillLocked: 0 } } };
@@ -133,7 +133,7 @@ describe("a fire opens every door within 5 s", () => {
 
 test("a fire input is heard, and all are open within 15 s, though half of the bus has just fallen silent", async () => {
   const { site } = await openSite(32);
-  site.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+  site.slowDown(20);
   const silent = site.controllers.filter(({ address }) => address % 2 === 0);
   for (const one of silent) one.offline("silent");
   site.controller(33).fire(true);

@@ -32,7 +32,7 @@ beforeAll(async () => {
   );
   doors = [];
   for (const site of sites) {
-    site.fault("late", { times: Number.POSITIVE_INFINITY, ms: 20 });
+    site.slowDown(20);
     const ids = await storeDevices(engine, site);
     for (const controller of site.controllers)
       doors.push({ id: ids.get(controller.address) ?? 0, controller, isBurning: false });

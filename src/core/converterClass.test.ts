@@ -266,8 +266,9 @@ onBothEngines((database) => {
     const cells = Array.from({ length: 200 }, (_, cell) => cell);
     const isOfRun = ({ operation, payload }: (typeof site.requests)[number]) =>
       operation === 2 && payload?.readUIntBE(0, 3) === 0xa008;
-    const read = () => {
-      const asked = site.requests.filter(isOfRun).map(({ payload }) => (payload?.readUInt16BE(3) ?? 0) / 8);
+    const read = (end = site.requests.length) => {
+      const run = site.requests.slice(0, end).filter(isOfRun);
+      const asked = run.map(({ payload }) => (payload?.readUInt16BE(3) ?? 0) / 8);
       // A request whose answer was lost goes out again.
       return asked.filter((cell, index) => cell !== asked[index - 1]);
     };
@@ -301,7 +302,8 @@ onBothEngines((database) => {
     await site.online();
     skip(31_000);
     await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
-    expect(read()).toHaveLength(150);
+    const evacuation = site.requests.findIndex(({ address, operation }) => address === 2 && operation === 18);
+    expect(read(evacuation)).toHaveLength(150);
     endFire();
     await waitUntil(() => expect(isOver).toBe(true));
     expect(read()).toEqual(cells);

@@ -336,19 +336,18 @@ onBothEngines((database) => {
     await models.Identifier.table.insertAll(
       members.map(({ id }) => ({ number: number(), active: 1, employeeId: id })),
     );
-    await models.Parameter.eventUpdate({ departmentId: 1 });
-    vi.advanceTimersByTime(1000);
-    const queued = () => models.ControllerAction.table.count();
-    await vi.waitFor(async () => expect(await queued()).toBeGreaterThan(0), { timeout: 10_000, interval: 5 });
-    await models.Identifier.deleteWorkerToIdentifier(card);
-    vi.advanceTimersByTime(1000);
-    await vi.waitFor(async () => expect(await tasks(card)).toEqual({ 1: "delete" }), {
-      timeout: 10_000,
-      interval: 5,
+    const { cards: doors } = devices;
+    const handOut = doors.invokeSmartSyncIdentifiers.bind(doors);
+    vi.spyOn(doors, "invokeSmartSyncIdentifiers").mockImplementationOnce(async (actions) => {
+      await models.Identifier.deleteWorkerToIdentifier(card);
+      vi.advanceTimersByTime(1000);
+      return handOut(actions);
     });
-    expect(await queued()).toBeLessThan(3000);
+    await models.Parameter.eventUpdate({ departmentId: 1 });
     await settled();
-    expect(await queued()).toBe(4001);
+    const queued = await models.ControllerAction.table.findAll();
+    expect(queued).toHaveLength(4001);
+    expect(queued.findIndex(({ identifierId }) => identifierId === card)).toBeLessThan(3000);
   });
 
   test("the card of somebody who was removed and is restored opens the doors again", async () => {

@@ -105,10 +105,9 @@ test("a controller gets new firmware, while the converter's line stays open", as
 
   const other = await loadController(4682, site.rom(FILE_SIZE));
   expect(other).toMatchObject({ status: "ERROR", message: expect.stringContaining("[K480IPV2]") });
-  const refused = loadController(4682);
-  await waitUntil(() => expect(firmwareGlobal.result?.percent).toBeGreaterThan(0));
-  site.fault("refused");
-  await refused;
+  // In the middle of the file.
+  site.fault("refused", { every: 10 });
+  await loadController(4682);
   expect(firmwareGlobal).toMatchObject({
     updating: false,
     result: { status: "error", percent: null, serial: "4682", message: expect.stringContaining("[5]") },

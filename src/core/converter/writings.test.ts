@@ -162,10 +162,12 @@ onBothEngines((database) => {
     const [next, ...others] = await cards(400);
     if (!next) throw new Error("No cards");
     zone = others;
+    site.slowDown(5);
     push(4682);
     await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
     zone = [next];
     requests.pushAgain(door(4682).props.id);
+    site.endFaults();
     let most = 0;
     await waitUntil(() => {
       most = Math.max(most, numbersIn(2).length);
@@ -362,6 +364,7 @@ onBothEngines((database) => {
     await drive({ cells: 2048 }, { cells: 2048 });
     zone = await cards(1500);
     const written = (address: number) => site.controller(address).cards().length;
+    site.slowDown(5);
     push(4682);
     await waitUntil(() => expect(written(2)).toBeGreaterThan(50));
     push(4683);
@@ -377,6 +380,7 @@ onBothEngines((database) => {
     await waitUntil(() => expect(numbersIn(2)).not.toContain(numbersOf(...gone)[0]), 2000);
     expect(written(2)).toBeLessThan(1498);
     expect(written(3)).toBe(0);
+    site.endFaults();
     await waitUntil(() => expect(written(3)).toBe(1498), 30_000);
     expect(numbersIn(2).sort()).toEqual(numbersOf(...zone));
     await waitUntil(async () =>
@@ -394,6 +398,7 @@ onBothEngines((database) => {
     async (which) => {
       await drive({ cells: 2048 });
       zone = await cards(1500);
+      site.slowDown(5);
       if (which === "all cards") push(4682);
       else await change(4682, ...zone);
       await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(50));
@@ -410,6 +415,7 @@ onBothEngines((database) => {
       await change(4682, new IdentifierClass({ ...fields, number: number.string, active: 0 }, EVER));
       await waitUntil(() => expect(opens()).toBe(false));
       expect(numbersIn(2).length).toBeLessThan(1400);
+      site.endFaults();
       await waitUntil(
         async () => expect(await database.models.ControllerAction.table.count()).toBe(0),
         30_000,
@@ -423,10 +429,12 @@ onBothEngines((database) => {
   test("a write that was cut off by the end of the server is made anew", async () => {
     await drive({});
     zone = await cards(300);
+    site.slowDown(5);
     push(4682);
     await waitUntil(() => expect(numbersIn(2).length).toBeGreaterThan(20));
     await restart();
     expect(numbersIn(2).length).toBeLessThan(300);
+    site.endFaults();
     requests.repeatPushes(async () => ok("OK", zone));
     await waitUntil(() => expect(numbersIn(2)).toEqual(numbersOf(...zone)), 30_000);
     await waitUntil(async () => expect(await history()).toEqual(["START ann", "START ann", "SUCCESS ann"]));
@@ -605,6 +613,7 @@ onBothEngines((database) => {
       await drive({ cells: 2048 });
       zone = await cards(20);
       for (let card = 1000; card < 2900; card++) site.controller(2).put(`B0${card}`);
+      site.slowDown(5);
       clear(4682);
       await waitUntil(() => expect(numbersIn(2).length).toBeLessThan(1900));
       if (what === "line") {
@@ -618,6 +627,7 @@ onBothEngines((database) => {
         requests.repeatPushes(async () => ok("OK", zone));
       }
       expect(numbersIn(2).length).toBeGreaterThan(0);
+      site.endFaults();
       await waitUntil(() => expect(numbersIn(2)).toHaveLength(what === "line" ? 0 : 20));
       const { Controller, RequestedCardWrite } = database.models;
       await waitUntil(async () => {
