@@ -75,7 +75,7 @@ describe("without a login", () => {
 test("a login opens a session that no script and no other site gets", async () => {
   const { headers } = await api.browser().logIn("root", "root password");
   expect(headers.getSetCookie()).toEqual([
-    expect.stringMatching(/^session=[^;]+; Path=\/; HttpOnly; SameSite=Lax$/),
+    expect.stringMatching(/^tessaro-session=[^;]+; Path=\/; HttpOnly; SameSite=Lax$/),
   ]);
 });
 

@@ -41,8 +41,11 @@ passport.use(
   ),
 );
 
-/** Former versions had another name for both. A browser may still hold that one from HTTPS, which can't be replaced over HTTP. */
-const COOKIE = "session";
+/**
+ * Other programs on this host share its cookies, and many call theirs "session". Former versions had another name: a browser
+ * may still hold theirs from HTTPS, which can't be replaced over HTTP.
+ */
+const COOKIE = "tessaro-session";
 const plainSessions = sessionsBy(COOKIE);
 const secureSessions = sessionsBy(overHttps(COOKIE));
 logins.use((request, response, next) => sessionsOf(request).open(request, response, next));
