@@ -355,20 +355,22 @@ describe("the card of a controller", () => {
     expect(await textbox("Name").inputValue()).toBe("Door 2");
   });
 
-  // A colleague may have set the door to another mode since: only what is chosen here is sent.
+  // A colleague may have changed the door since: only what is chosen here is sent.
   test.each([
-    ["settings", "2", {}],
-    ["lock times", undefined, {}],
-    ["modes", "2", { lockTimeParams: {} }],
-  ])("says so when the controller hasn't taken the %s, and stays open", async (refused, blockMode, echo) => {
-    await open({ ...replies, "PUT /controller/1/params": answer(echo, "CONTROLLER_PARAMS_UPDATE_OK") });
+    ["settings", "7", "2"],
+    ["lock times", "7", undefined],
+    ["modes", undefined, "2"],
+  ])("says so when the controller hasn't taken the %s, and stays open", async (refused, time, mode) => {
+    await open({ ...replies, "PUT /controller/1/params": answer({}, "CONTROLLER_PARAMS_UPDATE_OK") });
     await showControllers();
     await openCard("Door 1");
     await textbox("Description").fill("Back door");
-    if (blockMode) await page.locator("[name=blockMode]").selectOption(blockMode);
+    if (time) await textbox("Unlock for, sec").fill(time);
+    if (mode) await page.locator("[name=blockMode]").selectOption(mode);
     const saving = page.waitForRequest((request) => request.method() === "PUT");
     await page.locator(".j-save-settings").click();
-    expect((await saving).postDataJSON().modes).toEqual(blockMode && { blockMode });
+    const { lockTimeParams: times, modes } = (await saving).postDataJSON();
+    expect([times?.lockOpenTime, modes?.blockMode]).toEqual([time, mode]);
     await toast(`The controller did not take the ${refused}`);
     expect(await textbox("Description").inputValue()).toBe("Back door");
   });

@@ -107,19 +107,20 @@ export function settingsOf(
   changed: Set<string>,
 ) {
   const { lockOpenTime, waitForOpenTime, waitForLoseTime, securMode, blockMode, ...rest } = typed;
-  const lockTimeParams = { lockOpenTime, waitForOpenTime, waitForLoseTime };
+  const lockTimes = { lockOpenTime, waitForOpenTime, waitForLoseTime };
   return {
     ...rest,
     // The zones may not have come yet.
     utcTimeZoneId: rest.utcTimeZoneId || parameters.utcTimeZoneId,
-    lockTimeParams: lockOpenTime === undefined ? undefined : lockTimeParams,
-    modes: chosenModes({ securMode, blockMode }, changed),
+    // The controller takes all three at once.
+    lockTimeParams: chosenOf(lockTimes, changed) && lockTimes,
+    modes: chosenOf({ securMode, blockMode }, changed),
   };
 }
 
 /** Those that were chosen here. The server sends a door only what it doesn't have. */
-function chosenModes(modes: { securMode?: boolean; blockMode?: string }, changed: Set<string>) {
-  const chosen = Object.entries(modes).filter(([name]) => changed.has(name));
+function chosenOf(settings: object, changed: Set<string>) {
+  const chosen = Object.entries(settings).filter(([name]) => changed.has(name));
   return chosen.length > 0 ? Object.fromEntries(chosen) : undefined;
 }
 
