@@ -81,12 +81,12 @@ class PersonnelImport {
   }
 
   private async takeNames(): Promise<void> {
-    const people = await this.models.Employee.table.findAll(undefined, { columns: ["fullName"] });
-    for (const { fullName } of people) {
-      this.takenNames.add(nameKey(fullName));
-      // Our own sheet has three words of a name.
-      this.takenNames.add(nameKey(fullName.split(" ", 3).join(" ")));
-    }
+    for await (const people of this.models.Employee.table.blocks(undefined, { columns: ["fullName"] }))
+      for (const { fullName } of people) {
+        this.takenNames.add(nameKey(fullName));
+        // Our own sheet has three words of a name.
+        this.takenNames.add(nameKey(fullName.split(" ", 3).join(" ")));
+      }
   }
 
   private async add(record: FileRecord): Promise<void> {

@@ -60,6 +60,14 @@ onBothEngines((database) => {
     expect(heard.take()).toEqual(isRefused ? ["CREATE OK"] : ["CREATE OK", "CREATE OK"]);
   });
 
+  test("whom an older version has stored with a wide blank isn't added again", async () => {
+    const fullName = "Berg\u2003Anna";
+    await add(fullName, { shortName: "" });
+    expect(await Employee.add({ fullName, state: 1 } as NewEmployee)).toMatchObject({
+      status: "ERROR_ALREADY_EXIST",
+    });
+  });
+
   test("somebody is added, changed, removed and comes back, and the listeners hear of it", async () => {
     const personalSettings = { accessType: "entity" };
     const form = { fullName: "Anna Berg", birthdayUnixTime: 5, imgDist: "a.png", personalSettings, id: 777 };
