@@ -48,7 +48,7 @@ export class Employee extends EmployeeQueries {
         shortName: employee.shortName || "",
         position: employee.position || "",
       } as NewRow<Columns>;
-      if (await this.table.findOne(this.namesakes(employee)))
+      if (await this.table.findOne(this.namesakes({ ...values, fullName: employee.fullName })))
         return failure("ERROR_ALREADY_EXIST", "Erorr employee alredy exist.");
       const created = await this.table.insert(values);
       return this.events.raise("CREATE", ok("Create employee done successfully.", created));
@@ -140,7 +140,7 @@ export class Employee extends EmployeeQueries {
   }
 
   /** People in the same state whose names contain these. An empty name is contained only in an empty one. */
-  private namesakes({ fullName, shortName, state }: NewEmployee): Where<Columns> {
+  private namesakes({ fullName, shortName, state }: NewRow<Columns>): Where<Columns> {
     const containing = (column: "fullName" | "shortName", name: Maybe<string>) => {
       const text = name?.trim();
       return text ? this.table.contains(text, [column]) : { [column]: "" };

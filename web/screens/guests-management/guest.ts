@@ -1,6 +1,5 @@
 import { html } from "lit-html";
 import type { ListedDepartment } from "../../../src/routes/mangment/departmentsController.ts";
-import { withSingleBlanks } from "../../../src/utils/singleBlanks.ts";
 import { find } from "../../runtime/dom.ts";
 import { clearMarks, markField } from "../../runtime/forms.ts";
 import { LANG_FILE } from "../../runtime/language.ts";
@@ -99,8 +98,11 @@ export class Guest implements Holder {
     return Number(this.#department.value[0]);
   }
 
+  /** A single blank stays what it is: the server knows names by it that older versions have stored. */
   #text(name: string): string {
-    return withSingleBlanks(this.#field(name).value);
+    return this.#field(name)
+      .value.trim()
+      .replaceAll(/\s{2,}/g, " ");
   }
 
   #field(name: string): HTMLInputElement {
