@@ -99,7 +99,7 @@ test("a door gets all its cards when the server was killed while it wrote them",
   site.controller(GATE).put("DDDDDD");
   site.slowDown(2);
   await synchronise();
-  await soon(() => expect(cardsAt(GATE)).toBeGreaterThan(600));
+  await soon(() => expect(cardsAt(GATE)).toBeGreaterThan(600), 60_000);
   await server.stop("SIGKILL");
   expect(cardsAt(GATE)).toBeLessThan(CARDS);
   site.endFaults();

@@ -266,9 +266,8 @@ onBothEngines((database) => {
     const cells = Array.from({ length: 200 }, (_, cell) => cell);
     const isOfRun = ({ operation, payload }: (typeof site.requests)[number]) =>
       operation === 2 && payload?.readUIntBE(0, 3) === 0xa008;
-    const read = (end = site.requests.length) => {
-      const run = site.requests.slice(0, end).filter(isOfRun);
-      const asked = run.map(({ payload }) => (payload?.readUInt16BE(3) ?? 0) / 8);
+    const read = () => {
+      const asked = site.requests.filter(isOfRun).map(({ payload }) => (payload?.readUInt16BE(3) ?? 0) / 8);
       // A request whose answer was lost goes out again.
       return asked.filter((cell, index) => cell !== asked[index - 1]);
     };
@@ -293,17 +292,19 @@ onBothEngines((database) => {
       return ok("done");
     };
     const { visit } = laps.SYNC_CONTROLLER_EVENTS;
+    /** How far the run had come whenever it gave way. */
+    const pauses: number[] = [];
     vi.spyOn(laps.SYNC_CONTROLLER_EVENTS, "visit").mockImplementation(async (one, controller, turn) => {
-      if (controller !== door(4682)) await visit(one, controller, turn);
-      else if (!isOver) await turn.goOn(controller, run);
+      if (controller !== door(4682)) return visit(one, controller, turn);
+      if (!isOver) await turn.goOn(controller, run);
+      pauses.push(read().length);
     });
 
     await waitUntil(() => expect(converter.client?.connState).toBe("DISCONNECTED"));
     await site.online();
     skip(31_000);
+    await waitUntil(() => expect(pauses).toContain(150));
     await waitUntil(() => expect(records(2)).toEqual([expect.stringMatching(/^260901/)]));
-    const evacuation = site.requests.findIndex(({ address, operation }) => address === 2 && operation === 18);
-    expect(read(evacuation)).toHaveLength(150);
     endFire();
     await waitUntil(() => expect(isOver).toBe(true));
     expect(read()).toEqual(cells);

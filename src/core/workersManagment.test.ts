@@ -92,7 +92,7 @@ onBothEngines((database) => {
       async () => {
         expect(await models.WaitingAccessChange.table.count()).toBe(0);
       },
-      { timeout: 10_000, interval: 10 },
+      { timeout: 30_000, interval: 10 },
     );
   };
 

@@ -377,7 +377,7 @@ onBothEngines((database) => {
     );
     zone = zone.filter((card) => !gone.includes(card));
     await change(4682, ...removals);
-    await waitUntil(() => expect(numbersIn(2)).not.toContain(numbersOf(...gone)[0]), 2000);
+    await waitUntil(() => expect(numbersIn(2)).not.toContain(numbersOf(...gone)[0]));
     expect(written(2)).toBeLessThan(1498);
     expect(written(3)).toBe(0);
     site.endFaults();
