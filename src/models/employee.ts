@@ -48,6 +48,7 @@ export class Employee extends EmployeeQueries {
         shortName: employee.shortName || "",
         position: employee.position || "",
       } as NewRow<Columns>;
+      // Older versions have stored the blanks of a name as they were sent.
       if (await this.table.findOne(this.namesakes({ ...values, fullName: employee.fullName })))
         return failure("ERROR_ALREADY_EXIST", "Erorr employee alredy exist.");
       const created = await this.table.insert(values);
