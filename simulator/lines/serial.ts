@@ -1,12 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Line, Serve } from "./line.ts";
-
-/** Holds the terminal open for as long as this process lives. */
-const HOLD = `stty raw -echo; tty; while kill -0 ${process.pid} 2>/dev/null; do sleep 5; done`;
+import { openTerminal } from "./terminal.ts";
 
 /** What a computer tells of a port, as far as the search for converters goes by it. */
 export interface UsbPort {
@@ -23,10 +21,7 @@ export interface Adapter {
   readonly path?: string;
 }
 
-/**
- * A serial adapter: a pseudo-terminal, carried by the program `script`. A link keeps its path the same when it is
- * pulled and comes back.
- */
+/** A serial adapter: a pseudo-terminal. A link keeps its path the same when it is pulled and comes back. */
 export class SerialLine implements Line {
   readonly kind = "serial";
   readonly place: string;
@@ -47,7 +42,7 @@ export class SerialLine implements Line {
   }
 
   open(): Promise<void> {
-    const carrier = spawn("script", ["-qfc", HOLD, "/dev/null"], { stdio: ["pipe", "pipe", "ignore"] });
+    const carrier = openTerminal();
     const leave = () => {
       carrier.kill("SIGKILL");
       rmSync(this.place, { force: true });

@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { openTerminal } from "../../simulator/lines/terminal.ts";
 import { until } from "../../test/support/until.ts";
 import { CMD_TYPE, VantelOutgoingPacket } from "../core/vantelProtocol.ts";
 import { SerialClient } from "./serialClient.ts";
@@ -8,18 +9,19 @@ import { SerialClient } from "./serialClient.ts";
 const request = new VantelOutgoingPacket(CMD_TYPE.GET_FULL_INFO).getGenericFormat();
 const line = (address?: string) => new SerialClient({ type: "SERIAL", address, speed: 230_400 });
 
+const find = (received: Uint8Array) => (received.at(-1) === 0x0d ? received : undefined);
+
 afterEach(() => {
   vi.restoreAllMocks();
   vi.useRealTimers();
 });
 
 describe("with an adapter", () => {
-  let adapter: ChildProcess & { stdin: NodeJS.WritableStream; stdout: NodeJS.ReadableStream };
+  let adapter: ReturnType<typeof openTerminal>;
   let client: SerialClient;
 
   beforeEach(async () => {
-    const hold = "stty raw -echo; tty; exec sleep infinity";
-    adapter = spawn("script", ["-qfc", hold, "/dev/null"], { stdio: ["pipe", "pipe", "ignore"] });
+    adapter = openTerminal();
     const [path] = await once(adapter.stdout, "data");
     client = line(String(path).trim());
     expect(await client.connect()).toMatchObject({ status: "OK", message: "Connection esteblished" });
@@ -67,7 +69,6 @@ describe("with an adapter", () => {
   });
 
   it("ends at once with the reply that the caller wants, and without one after the silence", async () => {
-    const find = (received: Uint8Array) => (received.at(-1) === 0x0d ? received : undefined);
     const reply = client.write(request, true, 60_000, find);
     await send("late");
     adapter.stdin.write(" reply\r");
@@ -77,6 +78,14 @@ describe("with an adapter", () => {
     expect(await none).toMatchObject({ status: "OK", payload: null });
     expect(await client.write(request, true, 20)).toMatchObject({ status: "OK", payload: null });
   });
+
+  it("hears a reply also while nothing else happens in this process", async () => {
+    const reply = client.write(request, true, 120_000, find);
+    const late = "sleep 0.3; printf 'reply\\r'; exec sleep 60";
+    const speaker = spawn("sh", ["-c", late], { stdio: ["ignore", adapter.stdin, "ignore"] });
+    onTestFinished(() => void speaker.kill());
+    expect(await reply).toMatchObject({ status: "OK", payload: Buffer.from("reply\r") });
+  }, 20_000);
 
   it("ends a waiting write at once when its owner closes it", async () => {
     const reply = client.write(request, true, 60_000);
