@@ -16,12 +16,16 @@ router.get(
 router.post(
   "/mode",
   route("MODE", "MODE_SET", "failures", async (request) => {
-    const { mode, updatedAt } = request.body;
+    const { mode, updatedAt: seen } = request.body;
     const manager = deviceManager(request);
     // The question before the end of a fire can stand open while that fire ends and another one begins.
-    if (mode === "NORMAL" && updatedAt !== undefined && manager.isNewFire(updatedAt))
-      return { key: "FIRE_MODE_SET_ERROR_NEW_FIRE", data: { fireLock: true } };
+    if (mode === "NORMAL" && seen !== undefined && manager.isNewFire(seen)) {
+      const { updatedAt } = manager.getFireState();
+      return { key: "FIRE_MODE_SET_ERROR_NEW_FIRE", data: { fireLock: true, updatedAt } };
+    }
     const set = manager.setMode(mode);
+    // An alarm that comes while this is being stored is news to whoever has sent it.
+    const { updatedAt } = manager.getFireState();
     await manager.storeEvacuations();
     const answer = answerTo(
       set,
@@ -31,6 +35,6 @@ router.post(
       },
       ["FIRE_MODE_SET_ERROR", labelled(reasonOf(set))],
     );
-    return { ...answer, data: { mode } };
+    return { ...answer, data: { mode, updatedAt } };
   }),
 );

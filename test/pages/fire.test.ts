@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, expect, test } from "vitest";
+import type { Controller } from "../../simulator/index.ts";
 import { storeDevices } from "../support/devices.ts";
 import { Pages, root } from "../support/pages.ts";
 
@@ -24,6 +25,16 @@ async function open(beforeAnswer = async () => {}): Promise<Page> {
   page.on("dialog", (dialog) => beforeAnswer().then(() => dialog.accept()));
   await page.getByRole("radio", { name: "Controllers", exact: true }).check();
   return page;
+}
+
+/** Ends once the server has heard it. */
+async function raiseAlarm(door: Controller): Promise<void> {
+  const browser = await pages.server.asRoot();
+  const lastAlarm = async () =>
+    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
+  const before = await lastAlarm();
+  door.fire(true);
+  await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
 }
 
 test("the bar tells of doors that don't follow, and locks those that the server has left in a fire", async () => {
@@ -61,14 +72,8 @@ test("the bar tells of doors that don't follow, and locks those that the server 
 test("whoever ends a fire reads of a new one, and which doors their own fire inputs hold open", async () => {
   const gate = pages.site.controller(2);
   const yard = pages.site.controller(4);
-  const browser = await pages.server.asRoot();
-  const lastAlarm = async () =>
-    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
   const page = await open(async () => {
-    if (yard.status.evacuation) return;
-    const before = await lastAlarm();
-    yard.fire(true);
-    await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
+    if (!yard.status.evacuation) await raiseAlarm(yard);
   });
   await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
   gate.fire(true);
@@ -84,4 +89,24 @@ test("whoever ends a fire reads of a new one, and which doors their own fire inp
   await page.getByText("Its own fire input holds the door open, so it can't be controlled").waitFor();
   for (const one of [gate, yard]) one.fire(false);
   await bar.waitFor({ state: "hidden" });
+}, 120_000);
+
+test("a fire that somebody has begun, or was told of, can be ended at once, but none that comes meanwhile", async () => {
+  const yard = pages.site.controller(4);
+  let beforeAnswer = async () => {};
+  const page = await open(() => beforeAnswer());
+  await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
+  // All that the page hears of a fire is the answer to what it sends.
+  await page.route(/\/mode\?/, () => {});
+  const begin = page.getByRole("button", { name: "Activate fire mode" });
+  const end = page.getByRole("button", { name: "Deactivate fire mode" });
+  for (const button of [begin, end, begin]) await button.click();
+  await end.waitFor();
+  beforeAnswer = () => raiseAlarm(yard);
+  await end.click();
+  await page.getByText("Fire mode goes on, for there is a new fire").waitFor();
+  beforeAnswer = async () => {};
+  await end.click();
+  await begin.waitFor();
+  yard.fire(false);
 }, 120_000);

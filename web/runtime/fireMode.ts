@@ -1,8 +1,9 @@
 import { confirmActivateFire, confirmDeactivateFire } from "../../lang/ru.json";
-import { runCommand } from "./command.ts";
+import { whileBusy } from "./busy.ts";
 import { pause } from "./connection.ts";
 import { LANG_FILE } from "./language.ts";
 import { LatestAnswer } from "./latest.ts";
+import type { Telling } from "./messages.ts";
 import { Poll } from "./polls.ts";
 import { QueryAjax } from "./requests.ts";
 import { rename } from "./tips.ts";
@@ -112,36 +113,32 @@ async function switchMode(button: HTMLElement): Promise<void> {
   const key = mode === "NORMAL" ? "confirmActivateFire" : "confirmDeactivateFire";
   if (!confirm(LANG_FILE[key] ?? questions[key])) return;
   const wanted = mode === "NORMAL" ? "FIRE" : "NORMAL";
-  const done = await runCommand({
-    url: "mode",
-    method: "POST",
-    data: { mode: wanted, ...(wanted === "NORMAL" && { updatedAt }) },
-    defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
-    about: wanted === "FIRE" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire,
-    isUrgent: true,
-    button,
-    message: null,
-  });
-  // An answer that is still to come tells of the mode before the switch.
-  answers.end();
-  if (done) draw(button, wanted);
+  const about = wanted === "FIRE" ? LANG_FILE.activeFire : LANG_FILE.deactivateFire;
+  if (await order(wanted, button, { about, isUrgent: true })) draw(button, wanted);
   await watchDoors(button);
 }
 
 /** Locks the doors that an earlier fire has left open. */
 async function endEvacuation(button: HTMLElement, end: HTMLElement): Promise<void> {
   if (!confirm(LANG_FILE.frame.confirmEndEvacuation)) return;
-  await runCommand({
+  await order("NORMAL", end, { about: LANG_FILE.frame.endEvacuation });
+  await watchDoors(button);
+}
+
+/** Sends a mode. Whoever begins a fire, or is refused for a new one, has seen that fire with the answer. */
+async function order(wanted: Mode, button: HTMLElement, telling: Telling): Promise<boolean> {
+  const request = {
     url: "mode",
     method: "POST",
-    data: { mode: "NORMAL", updatedAt },
+    data: { mode: wanted, updatedAt },
     defaultMessage: "MESSAGE_ERROR_UPDATE_FIRE_MODE",
-    about: LANG_FILE.frame.endEvacuation,
-    button: end,
-    message: null,
-  });
+    ...telling,
+  } as const;
+  const { ok, reply } = await whileBusy(button, () => QueryAjax<FireState>(request));
+  // An answer that is still to come tells of the mode before the switch.
   answers.end();
-  await watchDoors(button);
+  updatedAt = reply?.data?.updatedAt ?? updatedAt;
+  return ok;
 }
 
 /** Shows how the doors follow a switch, until they have or no more of them do. */
