@@ -545,6 +545,20 @@ test("a controller can be added as soon as it has been read, also an old one wit
   expect(await row("Door 301").getByRole("button", { name: "Add" }).count()).toBe(0);
 });
 
+test("a new controller that is busy at once keeps the focus in its row", async () => {
+  let list = [controllerRecord(300, { inSystem: false, status: "NOT_IN_SYSTEM" })];
+  await open({
+    "GET /controllers": () => tableOf(list),
+    "POST /converter/1/controller": () => {
+      list = [controllerRecord(300, { busy: { operation: "WRITE_IDENTIFIERS" } })];
+      return answer({}, "CONTROLLER_CONVERTER_ADD_OK");
+    },
+  });
+  await showControllers();
+  await row("Door 300").getByRole("button", { name: "Add" }).press("Enter");
+  await expect.poll(focused).toBe("Show the controller");
+});
+
 test("what a new controller holds can be read at once", async () => {
   const added = { id: 7, serial: "4682", type: "W-2T Net", offerMaintenance: true };
   await open({

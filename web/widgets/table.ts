@@ -4,7 +4,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import { styleMap } from "lit-html/directives/style-map.js";
 import "./pager.css";
 import "./table.css";
-import { whileBusy } from "../runtime/busy.ts";
+import { takeFocus, whileBusy } from "../runtime/busy.ts";
 import { LANG_FILE } from "../runtime/language.ts";
 import { LatestAnswer } from "../runtime/latest.ts";
 import { ShowMessage } from "../runtime/messages.ts";
@@ -226,12 +226,12 @@ export class PagedTable<Row> {
     return table ?? { recordsTotal: 0, recordsFiltered: 0, data: [] };
   }
 
-  /** Keeps the focus in its row: a command may have replaced the button that it was given by. */
+  /** Keeps the focus in its cell: a command may have replaced the button that it was given by. */
   #drawAnswer(): void {
-    const row = this.host.querySelector("tbody tr:focus-within");
+    const cell = this.host.querySelector("tbody td:focus-within");
     this.#draw();
-    if (row?.isConnected && !row.matches(":focus-within"))
-      row.querySelector<HTMLElement>("button:enabled")?.focus();
+    if (cell?.isConnected && !cell.matches(":focus-within"))
+      takeFocus(cell.querySelector("button:enabled") ?? cell.querySelector("button"));
     this.#settle();
   }
 
