@@ -8,14 +8,16 @@ export const countRequest: RequestHandler = (_request, _response, next) => {
   next();
 };
 
-/** How the server is doing. The monitoring screen shows the page in a frame. */
+/** How the server is doing. The start page shows it in a frame, which it keeps up to date. Elsewhere it reloads itself. */
 export const statusPage: RequestHandler = (_request, response) => {
   const rows = facts().map(([name, value]) => `<tr><th scope="row">${name}</th><td>${value}</td></tr>`);
-  response.type("html").send(`<!doctype html>
+  response
+    .type("html")
+    .set("Refresh", "5")
+    .send(`<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="refresh" content="5">
 <title>Server status</title>
 <script src="/theme.js"></script>
 <style>

@@ -25,6 +25,15 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const schemeOfFrame = () =>
   page.frames()[1]?.evaluate("getComputedStyle(document.documentElement).colorScheme");
 
+/** It counts the requests, so that no two are alike. */
+const status = () => page.frameLocator("#monitor-iframe").getByRole("row", { name: "Requests" }).innerText();
+
+async function nextStatus(): Promise<void> {
+  const before = await status();
+  await page.clock.runFor(5000);
+  await expect.poll(status).not.toBe(before);
+}
+
 describe("the start page", () => {
   test("tells what the server runs on, and copies it where there is no clipboard interface", async () => {
     page = await pages.open("/index.html", { login: root });
@@ -66,27 +75,27 @@ describe("the start page", () => {
     await tip("Send to the developers");
   });
 
-  test("has its frame in the chosen colours, also after that has reloaded itself", async () => {
+  test("has its frame in the chosen colours, also with the next status", async () => {
     page = await pages.open("/index.html", { login: root, theme: "dark" });
+    await page.clock.install();
+    await page.reload();
     await expect.poll(schemeOfFrame).toBe("dark");
     await page.locator("#j-dark-toggle").dispatchEvent("click");
     expect(await schemeOfFrame()).toBe("light");
-    await page.frames()[1]?.goto("/status");
+    await nextStatus();
     expect(await schemeOfFrame()).toBe("light");
   });
 
-  test("brings the status back after a loss of the connection", async () => {
+  test("keeps the status through a loss of the connection, and then goes on", async () => {
     page = await pages.open("/index.html", { login: root });
-    const uptime = page.frameLocator("#monitor-iframe").getByText("Uptime");
-    await uptime.waitFor();
+    await page.clock.install();
+    await page.reload();
+    await status();
     await page.route("**/status", (route) => route.abort("connectionrefused"));
-    await page
-      .frames()[1]
-      ?.goto("/status")
-      .catch(() => {});
-    await page.locator("#monitor-iframe").waitFor({ state: "hidden" });
+    await Promise.all([page.waitForEvent("requestfailed"), page.clock.runFor(5000)]);
+    await status();
     await page.unroute("**/status");
-    await uptime.waitFor();
+    await nextStatus();
   });
 
   test("says that the doors have another time than the browser, and leads to the setting", async () => {

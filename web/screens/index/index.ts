@@ -1,14 +1,17 @@
 import "./index.css";
 import { pause } from "../../runtime/connection.ts";
 import { find } from "../../runtime/dom.ts";
+import { fetchFile } from "../../runtime/files.ts";
 import { isAdministrator } from "../../runtime/menu.ts";
 import { askUntilOk } from "../../runtime/polls.ts";
 import { compareClocks } from "./clocks.ts";
 import { startInfo } from "./systemInfo.ts";
 
+const STATUS_MS = 5000;
+
 document.addEventListener("lang-ready", () => {
   void showAddress();
-  keepStatus();
+  void keepStatus();
   if (!isAdministrator()) return;
   void startInfo().then(compareClocks);
 });
@@ -22,17 +25,11 @@ async function showAddress(): Promise<void> {
   find(".j-program-link").replaceChildren(link);
 }
 
-/** The status loads itself anew, but not out of the browser's own page for a server that doesn't answer. */
-function keepStatus(): void {
+/** A frame that loads by itself shows the browser's own page when the server doesn't answer, and Firefox tells nobody. */
+async function keepStatus(): Promise<void> {
   const frame = find<HTMLIFrameElement>("#monitor-iframe");
-  const look = async () => {
-    const isThere = frame.contentDocument !== null;
-    frame.style.visibility = isThere ? "" : "hidden";
-    if (isThere) return;
-    await pause(1000);
-    frame.src = "/status";
-  };
-  frame.addEventListener("load", look);
-  // It may have failed before this script was there.
-  void look();
+  for (;;) {
+    frame.srcdoc = await fetchFile("/status");
+    await pause(STATUS_MS);
+  }
 }
