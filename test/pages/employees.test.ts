@@ -330,6 +330,7 @@ describe("the editor", () => {
     await open();
     await edit("Anna Berg");
     await page.getByRole("switch", { name: "Export" }).waitFor();
+    const letCardsGo = await holdBack(page, /\/identifier\/\d+\?/);
     const letAnswerGo = await holdBack(page, /\/worker\/1$/);
     await button("Save").click();
     await page.locator(".j-save-info-worker.btn-loading").waitFor();
@@ -343,6 +344,8 @@ describe("the editor", () => {
     await button("Add an employee").click();
     await field("full-name").fill("Nils Next");
     await field("position").fill("Clerk");
+    // What is saved is sent once its cards have come.
+    await Promise.all([page.waitForRequest(/\/worker\/1$/), letCardsGo()]);
     await button("Save").click();
     await toast("Employee added");
     await letAnswerGo();

@@ -40,6 +40,7 @@ export function runCommand<T = unknown>(command: Command<T>): Promise<Reply<T> |
     if (!opening) await refreshed;
     return reply;
   };
-  if (!button) return send();
+  // The button of a form that was left meanwhile serves the next record.
+  if (!button || opening?.isOpen() === false) return send();
   return opening ? whileSaving(button, send) : whileBusy(button, send);
 }
