@@ -63,15 +63,15 @@ test("installs what each command needs, once, and never takes away what another 
   useLock("first");
   expect(install("server")).toBe("--omit=dev --omit=peer --loglevel=error");
   expect(install("server")).toBeUndefined();
-  expect(install("everything")).toBe("");
+  expect(install("everything")).toBe("--include=dev");
   expect(install("server")).toBeUndefined();
   useLock("second");
-  expect(install("server", { NO_NETWORK: "1" })).toBe("");
+  expect(install("server", { NO_NETWORK: "1" })).toBe("--include=dev");
   // Whoever goes back to the former version finds its packages.
   useLock("first");
   expect(install("everything")).toBeUndefined();
   useLock("second");
-  expect(install("server")).toBe("");
+  expect(install("server")).toBe("--include=dev");
   expect(leftovers()).toEqual([]);
 });
 

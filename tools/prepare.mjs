@@ -46,7 +46,8 @@ const extents = {
   server: ["--omit=dev", "--omit=peer", "--loglevel=error"],
   /** The runtime of the desktop program is the one peer. */
   desktop: ["--omit=dev"],
-  everything: [],
+  /** With NODE_ENV=production npm would leave out the tests' packages. */
+  everything: ["--include=dev"],
 };
 
 /** Installs the packages that package-lock.json names, once for each state of that file. Whoever has more keeps it. */

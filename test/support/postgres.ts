@@ -35,6 +35,8 @@ export async function startPostgres(): Promise<{ port: number; stop(): Promise<v
     initdbFlags: ["--encoding=UTF8", "--locale=C", "--no-sync"],
     postgresFlags: ["-c", "fsync=off", "-c", "max_connections=300"],
     onLog: () => {},
+    // Who lets npm run no scripts has none of them.
+    autoRehydrateSymlinks: true,
   });
   await server.initialise();
   await server.start();
