@@ -78,8 +78,11 @@ test("who asks on without waiting for the answers is hung up on, and the rest of
   expect(read).toHaveBeenCalledTimes(3);
 });
 
+// From 26 on Node.js itself throws away what comes after an answer, and crumbs hold up nobody.
+const areHarmless = Number.parseInt(process.versions.node, 10) >= 26;
+
 test.each([
-  ["crumbs are hung up on", 1, false],
+  ["crumbs are hung up on", 1, areHarmless],
   ["pieces of a usual size are read", 1000, true],
 ])("of a body that goes on after its answer, %s", async (_, size, isRead) => {
   const piece = `${size.toString(16)}\r\n${"a".repeat(size)}\r\n`;

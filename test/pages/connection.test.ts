@@ -67,7 +67,7 @@ test("a page outlives a restart of the server, and keeps what was typed", async 
   for (const page of [idle, editing])
     await line(page).filter({ hasText: "No connection to the server since" }).waitFor();
   await editing.keyboard.press("Enter");
-  await editing.getByText("The server does not answer").waitFor();
+  await editing.getByText("The server does not answer").first().waitFor();
   expect(new URL(idle.url()).pathname).toBe(DEVICES);
 
   await pages.server.start();

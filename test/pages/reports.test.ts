@@ -427,14 +427,15 @@ test("whoever came in and went out today is in the timesheet, in its workbook an
     return (body as { data: { recordsFiltered: number } }).data.recordsFiltered;
   };
   const before = await recorded();
+  const today = new Date().toLocaleDateString("en-GB");
   expect([door.badge(CARD, "in"), door.badge(CARD, "out")]).toEqual(["admitted", "admitted"]);
   // A report tells only what is recorded by then.
   await expect.poll(recorded).toBe(before + 2);
   await open();
-  const nextHour = new Date(Date.now() + 3_600_000);
-  const [year, month, day] = [nextHour.getFullYear(), nextHour.getMonth() + 1, nextHour.getDate()];
+  // In the first minutes of a day the page offers the day before.
+  await page.locator('[name="from-date"]').fill(`${today} 00:00`);
   const upTo = page.locator('[name="to-date"]');
-  await upTo.fill(`${day}/${month}/${year} ${nextHour.getHours()}:00`);
+  await upTo.fill(`${today} 23:59`);
   await upTo.press("Enter");
   const line = async () => (await lines())["Anna Berg: Arrivals & Departures"];
   await expect.poll(async () => (await line())?.[0]).toMatch(/^\d\d:\d\d:\d\d - \d\d:\d\d:\d\d$/);
