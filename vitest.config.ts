@@ -6,7 +6,7 @@ const globalSetup = "test/support/postgres.ts";
 
 export default defineConfig({
   test: {
-    env: { ENV_FILE: "test", LOG_LANGUAGE: "en", ROOT_INITIAL_PASSWORD: "root password" },
+    env: { TZ: "UTC", ENV_FILE: "test", LOG_LANGUAGE: "en", ROOT_INITIAL_PASSWORD: "root password" },
     silent: "passed-only",
     // A busy machine takes ten times as long for a start of the server.
     testTimeout: 60_000,
