@@ -19,13 +19,14 @@ router.post(
     const { mode, updatedAt: seen } = request.body;
     const manager = deviceManager(request);
     // The question before the end of a fire can stand open while that fire ends and another one begins.
-    if (mode === "NORMAL" && seen !== undefined && manager.isNewFire(seen)) {
+    const isNews = seen !== undefined && manager.isNewFire(seen);
+    if (mode === "NORMAL" && isNews) {
       const { updatedAt } = manager.getFireState();
       return { key: "FIRE_MODE_SET_ERROR_NEW_FIRE", data: { fireLock: true, updatedAt } };
     }
     const set = manager.setMode(mode);
-    // An alarm that comes while this is being stored is news to whoever has sent it.
-    const { updatedAt } = manager.getFireState();
+    // Whoever begins a fire knows of that one, but of none that was there before, or comes while this is being stored.
+    const updatedAt = isNews ? seen : manager.getFireState().updatedAt;
     await manager.storeEvacuations();
     const answer = answerTo(
       set,

@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeAll, expect, test } from "vitest";
-import type { Controller } from "../../simulator/index.ts";
 import { storeDevices } from "../support/devices.ts";
 import { Pages, root } from "../support/pages.ts";
 
@@ -25,16 +24,6 @@ async function open(beforeAnswer = async () => {}): Promise<Page> {
   page.on("dialog", (dialog) => beforeAnswer().then(() => dialog.accept()));
   await page.getByRole("radio", { name: "Controllers", exact: true }).check();
   return page;
-}
-
-/** Ends once the server has heard it. */
-async function raiseAlarm(door: Controller): Promise<void> {
-  const browser = await pages.server.asRoot();
-  const lastAlarm = async () =>
-    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
-  const before = await lastAlarm();
-  door.fire(true);
-  await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
 }
 
 test("the bar tells of doors that don't follow, and locks those that the server has left in a fire", async () => {
@@ -72,8 +61,14 @@ test("the bar tells of doors that don't follow, and locks those that the server 
 test("whoever ends a fire reads of a new one, and which doors their own fire inputs hold open", async () => {
   const gate = pages.site.controller(2);
   const yard = pages.site.controller(4);
+  const browser = await pages.server.asRoot();
+  const lastAlarm = async () =>
+    ((await browser.get("/mode")).body as { data: { updatedAt: number } }).data.updatedAt;
   const page = await open(async () => {
-    if (!yard.status.evacuation) await raiseAlarm(yard);
+    if (yard.status.evacuation) return;
+    const before = await lastAlarm();
+    yard.fire(true);
+    await expect.poll(lastAlarm, { timeout: 10_000 }).not.toBe(before);
   });
   await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
   gate.fire(true);
@@ -91,22 +86,30 @@ test("whoever ends a fire reads of a new one, and which doors their own fire inp
   await bar.waitFor({ state: "hidden" });
 }, 120_000);
 
-test("a fire that somebody has begun, or was told of, can be ended at once, but none that comes meanwhile", async () => {
-  const yard = pages.site.controller(4);
-  let beforeAnswer = async () => {};
-  const page = await open(() => beforeAnswer());
-  await expect.poll(() => page.getByText("ONLINE").count(), { timeout: 20_000 }).toBe(4);
+test("a fire that somebody has begun, or was told of, can be ended at once, and no other one", async () => {
+  const colleague = await pages.server.asRoot();
+  const beginAnother = () => colleague.send("POST", "/mode", { mode: "FIRE" });
+  const page = await open();
   // All that the page hears of a fire is the answer to what it sends.
   await page.route(/\/mode\?/, () => {});
   const begin = page.getByRole("button", { name: "Activate fire mode" });
   const end = page.getByRole("button", { name: "Deactivate fire mode" });
-  for (const button of [begin, end, begin]) await button.click();
+  const endAnother = async () => {
+    await end.click();
+    const news = page.locator(".toast-message", { hasText: "Fire mode goes on, for there is a new fire" });
+    await news.getByRole("button", { name: "Close" }).click();
+    await end.click();
+    await begin.waitFor();
+  };
+  await begin.click();
+  await end.click();
+
+  await begin.click();
   await end.waitFor();
-  beforeAnswer = () => raiseAlarm(yard);
-  await end.click();
-  await page.getByText("Fire mode goes on, for there is a new fire").waitFor();
-  beforeAnswer = async () => {};
-  await end.click();
-  await begin.waitFor();
-  yard.fire(false);
+  await beginAnother();
+  await endAnother();
+
+  await beginAnother();
+  await begin.click();
+  await endAnother();
 }, 120_000);
