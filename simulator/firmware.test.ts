@@ -5,6 +5,7 @@ import { SerialPort } from "serialport";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { packRequest, toRequestOrder } from "../src/core/protocol/packing.ts";
 import { VantelIncomingPacket } from "../src/core/vantelProtocol.ts";
+import { keepAwake } from "../src/utils/keepAwake.ts";
 import { Firmware } from "./firmware/firmware.ts";
 import { type Site, type SiteOptions, startSite } from "./index.ts";
 
@@ -67,7 +68,7 @@ test("a converter on the network takes a file block by block, and starts anew wi
 test("a serial converter has to be knocked up, and gets its blocks without a frame", async () => {
   await site.stop();
   await start({ model: "K480-Vantel" });
-  const port = new SerialPort({ path: await site.openSerial(), baudRate: 230_400 });
+  const port = keepAwake(new SerialPort({ path: await site.openSerial(), baudRate: 230_400 }));
   await once(port, "open");
   line.destroy();
   line = port;

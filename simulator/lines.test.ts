@@ -4,6 +4,7 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { SerialPort } from "serialport";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { keepAwake } from "../src/utils/keepAwake.ts";
 import { plugInReader, plugInStranger, type Site, startSite } from "./index.ts";
 import { Announcement, SearchLine } from "./lines/search.ts";
 
@@ -24,7 +25,7 @@ async function ask(line: Duplex, request: string): Promise<string> {
 }
 
 async function openPort(path: string): Promise<SerialPort> {
-  const port = new SerialPort({ path, baudRate: 230_400, autoOpen: false });
+  const port = keepAwake(new SerialPort({ path, baudRate: 230_400, autoOpen: false }));
   await new Promise<void>((resolve, reject) => {
     port.open((error) => (error ? reject(error) : resolve()));
   });

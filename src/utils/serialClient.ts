@@ -1,6 +1,6 @@
-import type { EventEmitter } from "node:events";
 import { SerialPort } from "serialport";
 import { CMD_TYPE, VantelOutgoingPacket } from "../core/vantelProtocol.ts";
+import { keepAwake } from "./keepAwake.ts";
 import { type Exchange, type LineResult, VantelClient, type WriteResult } from "./line/vantelClient.ts";
 import { Log, Loglevel } from "./logger.ts";
 import { positiveInteger } from "./numbers.ts";
@@ -14,7 +14,6 @@ const DEF_REPLY_WAIT_MS = 10_000;
 const DEF_ERROR_LOG_INTERVAL_MS = 30_000;
 const DEF_RTU_TIMER_MS = positiveInteger(process.env.DEF_RTU_TIMER_MS) ?? 250;
 const DEF_SERIAL_WARMUP_MS = 100;
-const BEAT_MS = 5;
 
 const logger = new Log("SERIAL_CLIENT", Loglevel.ERROR);
 
@@ -61,7 +60,7 @@ export class SerialClient extends VantelClient {
     }
 
     try {
-      this.port = new SerialPort({ path: address, baudRate: speed, autoOpen: false });
+      this.port = keepAwake(new SerialPort({ path: address, baudRate: speed, autoOpen: false }));
     } catch (error) {
       return new BasicResponseFromError(error);
     }
@@ -146,7 +145,6 @@ export class SerialClient extends VantelClient {
       return closedWhileOpening();
     }
     for (const [event, handler] of Object.entries(this.handlers)) port.on(event, handler);
-    keepAwake(port);
     this.onConnected();
     return ok("Connection esteblished");
   }
@@ -188,19 +186,6 @@ export class SerialClient extends VantelClient {
     this.reciveBuffer = null;
     this.onClose("DISCONNECTED");
     return error;
-  }
-}
-
-/**
- * From Node.js 26.4 on, whoever waits for a port goes on only once something else happens in this process: see
- * https://github.com/serialport/node-serialport/issues/3148. So something does. On Windows nothing tells when.
- */
-function keepAwake(port: SerialPort): void {
-  if (port.port && "poller" in port.port) {
-    const poller = port.port.poller as EventEmitter;
-    for (const event of ["readable", "writable"]) poller.on(event, () => setImmediate(() => {}));
-  } else {
-    const beat = setInterval(() => port.isOpen || clearInterval(beat), BEAT_MS);
   }
 }
 
