@@ -23,11 +23,11 @@ function toggle(): void {
   nameToggle();
 }
 
-/** Changes this page, and the frame in which the start page shows how the server is doing. */
+/** Changes this page, and the frame in which the start page shows how the server is doing: empty while that loads. */
 function show(look: Record<string, string>): void {
   const frame = document.querySelector<HTMLIFrameElement>("#monitor-iframe");
   Object.assign(root, look);
-  Object.assign(frame?.contentDocument?.documentElement.dataset ?? {}, look);
+  Object.assign(frame?.contentDocument?.documentElement?.dataset ?? {}, look);
 }
 
 function nameToggle(): void {

@@ -8,6 +8,7 @@ import { compareClocks } from "./clocks.ts";
 import { startInfo } from "./systemInfo.ts";
 
 const STATUS_MS = 5000;
+const LIMIT_MS = 10_000;
 
 document.addEventListener("lang-ready", () => {
   void showAddress();
@@ -29,7 +30,7 @@ async function showAddress(): Promise<void> {
 async function keepStatus(): Promise<void> {
   const frame = find<HTMLIFrameElement>("#monitor-iframe");
   for (;;) {
-    frame.srcdoc = await fetchFile("/status");
+    frame.srcdoc = await fetchFile("/status", LIMIT_MS);
     await pause(STATUS_MS);
   }
 }
