@@ -54,10 +54,10 @@ const file = { name: "new.rom", mimeType: "application/octet-stream", buffer: Bu
 
 /** From the button in the row to the choice of the file. */
 async function load(page: Page, text: string, chosen = file): Promise<void> {
-  const choosing = page.waitForEvent("filechooser");
   await button(page, text).click();
-  await page.getByRole("button", { name: "Choose a file" }).click();
-  await (await choosing).setFiles(chosen);
+  const choose = page.getByRole("button", { name: "Choose a file" });
+  const [choosing] = await Promise.all([page.waitForEvent("filechooser"), choose.click()]);
+  await choosing.setFiles(chosen);
 }
 
 const dialog = (page: Page) => page.locator("#firmware-converters-modal");
@@ -170,8 +170,9 @@ test("a simulated converter gets its next firmware", async () => {
   const line = { type: "TCP", address: "127.0.0.1", port: pages.site.port };
   await browser.send("POST", "/converter", { info: {}, line });
   const page = await pages.open(PATH, { login: root });
-  await page.locator("tr.tr-success", { hasText: "CONNECTED" }).waitFor();
   const version = pages.site.firmware.version;
+  // It tells its model a moment after it has connected, and the button goes by that.
+  await page.locator("tr.tr-success", { hasText: `Firmware: ${version}` }).waitFor();
   await load(page, "CONNECTED", { ...file, buffer: Buffer.from(pages.site.rom(2000)) });
   await dialog(page).getByText("The firmware has been updated").waitFor({ timeout: 90_000 });
   await dialog(page).getByRole("button", { name: "OK" }).click();
