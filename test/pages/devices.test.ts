@@ -545,7 +545,7 @@ test("a controller can be added as soon as it has been read, also an old one wit
   expect(await row("Door 301").getByRole("button", { name: "Add" }).count()).toBe(0);
 });
 
-test("a new controller that is busy at once keeps the focus in its row", async () => {
+test("a new controller that is busy at once keeps the focus in its cell", async () => {
   let list = [controllerRecord(300, { inSystem: false, status: "NOT_IN_SYSTEM" })];
   await open({
     "GET /controllers": () => tableOf(list),
